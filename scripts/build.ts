@@ -1,0 +1,8 @@
+import { build } from 'vite';
+
+/** Each page is built by itself: a classic script can't share chunks with another page's. */
+const PAGES = ['index.html'];
+
+for (const [position, page] of PAGES.entries()) {
+  await build({ build: { emptyOutDir: position === 0, rolldownOptions: { input: page } } });
+}

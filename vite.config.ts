@@ -1,0 +1,77 @@
+import { readFileSync } from 'node:fs';
+import { playwright } from '@vitest/browser-playwright';
+import type { Plugin } from 'vite';
+import { defineConfig } from 'vitest/config';
+import { browserPath } from './host/browser.ts';
+import { surroundings } from './host/plugin.ts';
+
+/** Replaces `<!-- include path -->` in a page by that file, and reloads the page when such a file changes. */
+function htmlIncludes(): Plugin {
+  const include = (html: string): string =>
+    html.replace(/<!-- include (\S+) -->/g, (_, path: string) => include(readFileSync(path, 'utf8')));
+  return {
+    name: 'html-includes',
+    transformIndexHtml: { order: 'pre', handler: include },
+    handleHotUpdate({ file, server }) {
+      if (file.endsWith('.html')) server.ws.send({ type: 'full-reload', path: '*' });
+    },
+  };
+}
+
+/** The phone's shell opens the built pages from local files, where browsers refuse module scripts and `crossorigin`. */
+function classicScripts(): Plugin {
+  return {
+    name: 'classic-scripts',
+    apply: 'build',
+    transformIndexHtml: {
+      order: 'post',
+      handler: (html) =>
+        html
+          .replace(/<script type="module" crossorigin/g, '<script defer')
+          .replace(/<link rel="stylesheet" crossorigin/g, '<link rel="stylesheet"'),
+    },
+  };
+}
+
+export default defineConfig({
+  base: './',
+  plugins: [htmlIncludes(), classicScripts(), surroundings()],
+  build: {
+    assetsInlineLimit: 4096,
+    chunkSizeWarningLimit: 2000,
+    modulePreload: false,
+    rolldownOptions: { output: { format: 'iife' } },
+  },
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'node',
+          include: ['{app,host,lane,m0,training}/**/*.test.ts'],
+          exclude: ['**/*.browser.test.ts'],
+          pool: 'forks',
+          execArgv: ['--import', 'tsx'],
+          experimental: { viteModuleRunner: false, nodeLoader: false },
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'browser',
+          include: ['app/**/*.browser.test.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({
+              launchOptions: { executablePath: browserPath() },
+              contextOptions: { hasTouch: true, locale: 'zh-CN', timezoneId: 'Asia/Shanghai' },
+            }),
+            instances: [{ browser: 'chromium', viewport: { width: 390, height: 844 } }],
+          },
+        },
+      },
+    ],
+  },
+});
