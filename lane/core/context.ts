@@ -1,0 +1,31 @@
+import type { EngineHost } from './host.ts';
+import { createRunState, type RunState } from './run-state.ts';
+import { type Setting, settingsOf } from './switches.ts';
+
+/** Handed to every function that reads a switch, keeps state or asks something of the host. */
+export interface EngineContext {
+  readonly host: EngineHost;
+  /** `setting('ROCR_MS')` answers the switch's value at this moment, in its own type. */
+  readonly setting: Setting;
+  readonly run: RunState;
+  /** Limits that keep the value they had when the engine started. */
+  readonly limits: { readonly longEdge: number; readonly colourMemo: number };
+}
+
+export function createContext(host: EngineHost): EngineContext {
+  const setting = settingsOf(host.env);
+  return {
+    host,
+    setting,
+    run: createRunState(),
+    limits: { longEdge: setting('MAX_LONG_EDGE'), colourMemo: setting('CARB_CACHE_MAX') },
+  };
+}
+
+/** The same engine, for a run of its own. */
+export const forNewRun = (ctx: EngineContext): EngineContext => ({ ...ctx, run: createRunState() });
+
+/** Writes a diagnostic line, composed only when `HF_DBG` asks for it. */
+export function trace(ctx: EngineContext, tag: string, line: () => string): void {
+  if (ctx.setting('HF_DBG')) ctx.host.log(`[${tag}] ${line()}`);
+}

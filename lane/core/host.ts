@@ -1,0 +1,29 @@
+import type { PixelImage } from '../image/types.ts';
+import type { ModelSession } from './sessions.ts';
+
+export interface SessionOptions {
+  graphOptimizationLevel?: 'disabled' | 'basic' | 'extended' | 'all';
+  intraOpNumThreads?: number;
+}
+
+export interface ModelFiles {
+  /** The engine's own model folder. */
+  readonly folder: string;
+  /** Bytes of a file, or null where there is none. */
+  size(path: string): Promise<number | null>;
+  readText(path: string): Promise<string>;
+}
+
+/** What surrounds the engine: a server's process, or a page on a phone. */
+export interface EngineHost {
+  /** The switches' texts. The engine reads them at the moment of each test, and writes `QTY_READFIX`. */
+  readonly env: Record<string, string | undefined>;
+  /** Where the host hangs up hooks for the engine, such as `__PP_MODEL_FETCH`. */
+  readonly globals: Record<string, unknown>;
+  now(): number;
+  log(line: string): void;
+  openModel(path: string, options?: SessionOptions): Promise<ModelSession>;
+  /** A phone's engine gets its models and pixels handed in, and has neither of these. */
+  readonly files?: ModelFiles;
+  decode?(file: Uint8Array): Promise<PixelImage>;
+}

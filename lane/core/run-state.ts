@@ -1,0 +1,9 @@
+/** What one stage of a run leaves for a later one. Every run gets a fresh record, so two runs never mix. */
+export interface RunState {
+  /** Per axis, how clearly the lattice's pitch won; missing where there was nothing to choose between. */
+  gridArb: { X?: number; Y?: number };
+  /** The rows of the legend's blocks that carry quantities, and how many blocks there are. */
+  qtyRegion: { y0: number; y1: number; n: number } | null;
+}
+
+export const createRunState = (): RunState => ({ gridArb: {}, qtyRegion: null });

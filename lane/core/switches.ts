@@ -1,0 +1,91 @@
+/** How a switch's text is understood; undefined when the host doesn't set it. */
+type Form<Value> = (text: string | undefined) => Value;
+
+/** On unless "0". */
+const kill: Form<boolean> = (text) => text !== '0';
+/** Off unless "1". */
+const experiment: Form<boolean> = (text) => text === '1';
+/** On with any text, "0" included. */
+const presence: Form<boolean> = (text) => Boolean(text);
+/** A text that is no number becomes not-a-number, and every comparison with it fails. */
+const number =
+  (fallback: number): Form<number> =>
+  (text) =>
+    text ? Number(text) : fallback;
+/** Like `number`, but an empty text counts as 0. */
+const numberIfSet =
+  (fallback: number): Form<number> =>
+  (text) =>
+    text === undefined ? fallback : Number(text);
+const text =
+  (fallback: string): Form<string> =>
+  (value) =>
+    value || fallback;
+/** A file's name, or null when "off". */
+const fileUnlessOff =
+  (fallback: string): Form<string | null> =>
+  (value) =>
+    value === 'off' ? null : value || fallback;
+
+/** Every switch of the engine, how it is tested and what holds when it is not set. */
+export const SWITCHES = {
+  HF_DBG: presence,
+
+  // Read once, when the engine starts.
+  MAX_LONG_EDGE: number(3000),
+  CARB_CACHE_MAX: numberIfSet(40000),
+  QTY_READFIX_OFF: experiment,
+
+  // Decoding
+  JPEG_MAX_MEM_MB: number(512),
+  DOWNSCALE_AREA: text('auto'),
+
+  // Model files, read while the models are loaded
+  GRID_MODEL: text('gridnet_v5.onnx'),
+  BOUND_MODEL: text('boundary_v5.onnx'),
+  CELL_MODEL: text('cellcnn_v32smf_full.onnx'),
+  LEGEND_MODEL: text('cellcnn_lgfull2.onnx'),
+  LEGEND_NEW_MODEL: text('cellcnn_lgnewfont.onnx'),
+  APP_QTY_MODEL: text(''),
+  APPSTYLE_QTY_MODEL: fileUnlessOff('cellcnn_qtyft_r3.onnx'),
+  QTY_P_MODEL: fileUnlessOff('cellcnn_qtyft_r4c.onnx'),
+  STRIP_MODEL: text('cellcnn_strip15.onnx'),
+  CELL_MODEL2: text('cellcnn_ft9b_3.onnx'),
+  CELL_MODEL2X: text('cellcnn_ft9h.onnx'),
+  CELL_FONT_MODEL: text('cellcnn_fontfix2_full.onnx'),
+  CELL_MODEL_HI: text('cellcnn_hi64v5b_full.onnx'),
+  STRIP64_MODEL: text('cellcnn_strip64v7g_full.onnx'),
+  CHIP_DIGIT_MODEL: text('cellcnn_chipdigit_v2.onnx'),
+  CHIP_DIGIT221_MODEL: text('cellcnn_chipdigit_v3.onnx'),
+  CHIP_DIGIT_TEXT_MODEL: text('cellcnn_chipdigit_v4.onnx'),
+  CHIP_QTY64_MODEL: text('cellcnn_chipqty64.onnx'),
+  BCDET_MODEL: text('bcdetv1.onnx'),
+  PPDGEO_MODEL: text('lines_tiny6.onnx'),
+  PP_DET_MODEL: text('ppocrv4_det_infer.onnx'),
+  PP_REC_MODEL: text('ppocrv4_rec_infer.onnx'),
+  PP_DICT_NAME: text('ppocrv4_dict.txt'),
+  PP_MODEL_DIR: text(''),
+
+  // Stages that a model belongs to
+  COLCALIB: kill,
+  FONT_ROUTE: kill,
+  REREAD64: kill,
+  LEG_STRIP64: kill,
+  CHIP_QTY64: kill,
+  BEAD_GRID: kill,
+  LEGQTY_PP: experiment,
+  CELL_PP_REREAD: experiment,
+  THIN_LANE: experiment,
+
+  // Finding the lattice
+  GRID_V2_OFF: presence,
+} as const satisfies Record<string, Form<unknown>>;
+
+export type SwitchName = keyof typeof SWITCHES;
+
+/** Reads a switch at the moment of the call. */
+export type Setting = <Name extends SwitchName>(name: Name) => ReturnType<(typeof SWITCHES)[Name]>;
+
+export function settingsOf(env: Record<string, string | undefined>): Setting {
+  return ((name: SwitchName) => SWITCHES[name](env[name])) as Setting;
+}

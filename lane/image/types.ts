@@ -1,0 +1,35 @@
+/** Decoded pixels: R, G, B bytes, row by row from the top, no gaps. */
+export interface PixelImage {
+  rgb: Uint8Array;
+  w: number;
+  h: number;
+}
+
+/** The picture that the engine works on; every coordinate of the engine is a pixel of it. */
+export interface RgbImage extends PixelImage {
+  /** Working size over uploaded size, at most 1. */
+  scale: number;
+}
+
+/** A chart's lattice in working-image pixels. Cell (c, r) starts at `originX + c * pitchX`, `originY + r * pitchY`. */
+export interface GridGeometry {
+  /** Top-left corner of the first cell; negative when the image's edge cuts it. */
+  originX: number;
+  originY: number;
+  pitchX: number;
+  pitchY: number;
+  cols: number;
+  rows: number;
+  /** Where grid lines lie modulo the pitch. */
+  phaseX?: number;
+  phaseY?: number;
+  /** A printed ruler gave the lattice. */
+  rulerFixed?: boolean;
+  /** The ruler's digits fixed a count. */
+  rocrFixed?: boolean;
+  /** The origin's calibration moved `originY`. */
+  oycalibAdopt?: boolean;
+}
+
+/** One cell of a chart, or one glyph, as 32 × 32 R, G, B bytes. */
+export type CellPatch = Uint8Array;
