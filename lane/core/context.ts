@@ -1,4 +1,5 @@
 import type { EngineHost } from './host.ts';
+import type { ModelCache } from './model-sessions.ts';
 import { createRunState, type RunState } from './run-state.ts';
 import { type Setting, settingsOf } from './switches.ts';
 
@@ -8,6 +9,8 @@ export interface EngineContext {
   /** `setting('ROCR_MS')` answers the switch's value at this moment, in its own type. */
   readonly setting: Setting;
   readonly run: RunState;
+  /** The loaded models; they live as long as the engine. */
+  readonly models: ModelCache;
   /** Limits that keep the value they had when the engine started. */
   readonly limits: { readonly longEdge: number; readonly colourMemo: number };
 }
@@ -18,6 +21,7 @@ export function createContext(host: EngineHost): EngineContext {
     host,
     setting,
     run: createRunState(),
+    models: { ppStat: 'off' },
     limits: { longEdge: setting('MAX_LONG_EDGE'), colourMemo: setting('CARB_CACHE_MAX') },
   };
 }

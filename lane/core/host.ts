@@ -1,4 +1,4 @@
-import type { PixelImage } from '../image/types.ts';
+import type { PixelImage, RgbImage } from '../image/types.ts';
 import type { ModelSession } from './sessions.ts';
 
 export interface SessionOptions {
@@ -14,6 +14,13 @@ export interface ModelFiles {
   readText(path: string): Promise<string>;
 }
 
+export interface ImageDecoders {
+  jpeg(file: Uint8Array, maxBytes: number): PixelImage;
+  png(file: Uint8Array, maxBytes: number): PixelImage;
+  /** Reads and shrinks in one go, for comparisons; null where that optional library isn't installed. */
+  libvips(file: Uint8Array, maxEdge: number): Promise<RgbImage | null>;
+}
+
 /** What surrounds the engine: a server's process, or a page on a phone. */
 export interface EngineHost {
   /** The switches' texts. The engine reads them at the moment of each test, and writes `QTY_READFIX`. */
@@ -25,5 +32,5 @@ export interface EngineHost {
   openModel(path: string, options?: SessionOptions): Promise<ModelSession>;
   /** A phone's engine gets its models and pixels handed in, and has neither of these. */
   readonly files?: ModelFiles;
-  decode?(file: Uint8Array): Promise<PixelImage>;
+  readonly decoders?: ImageDecoders;
 }

@@ -39,6 +39,7 @@ export const SWITCHES = {
   // Decoding
   JPEG_MAX_MEM_MB: number(512),
   DOWNSCALE_AREA: text('auto'),
+  USE_SHARP: presence,
 
   // Model files, read while the models are loaded
   GRID_MODEL: text('gridnet_v5.onnx'),

@@ -1,0 +1,28 @@
+import { createContext, type EngineContext } from './core/context.ts';
+import type { EngineHost } from './core/host.ts';
+import { getSessions, getSessionsLite } from './core/model-sessions.ts';
+import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
+import { segments } from './math/numeric.ts';
+
+type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
+  ? (...rest: Rest) => Result
+  : never;
+
+/** The engine's operations in the surroundings of one host. */
+export function createEngine(host: EngineHost) {
+  // The quantity readers' newer flow is an experiment by its form, yet on unless the host decides.
+  if (host.env.QTY_READFIX === undefined && host.env.QTY_READFIX_OFF !== '1') host.env.QTY_READFIX = '1';
+  const ctx = createContext(host);
+  const bind = <Operation extends (ctx: EngineContext, ...rest: never[]) => unknown>(operation: Operation) =>
+    operation.bind(null, ctx) as WithoutContext<Operation>;
+
+  return {
+    getSessions: bind(getSessions),
+    getSessionsLite: bind(getSessionsLite),
+    ppStat: () => ctx.models.ppStat,
+    decodeImage: bind(decodeImage),
+    decodeJPEG: bind(decodeJPEG),
+    decodePNG: bind(decodePNG),
+    segments,
+  };
+}

@@ -1,0 +1,6 @@
+import { createEngine } from './engine.ts';
+import { nodeHost } from './node/host.ts';
+
+/** The engine as a server's process uses it. */
+export const { getSessions, getSessionsLite, ppStat, decodeImage, decodeJPEG, decodePNG, segments } =
+  createEngine(nodeHost);
