@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest';
+import type { GridGeometry } from '../image/types.ts';
+import { cropBoxN, cropCells, isBlank } from './crop.ts';
+
+/** An image whose red tells the column, green the row. */
+const image = (w: number, h: number) =>
+  Uint8Array.from({ length: w * h * 3 }, (_, i) => {
+    const pixel = Math.floor(i / 3);
+    return [pixel % w, Math.floor(pixel / w), 0][i % 3];
+  });
+
+const lattice = (part: Partial<GridGeometry>): GridGeometry => ({
+  originX: 0,
+  originY: 0,
+  pitchX: 20,
+  pitchY: 20,
+  cols: 1,
+  rows: 1,
+  ...part,
+});
+
+/** The columns that the outermost pixels of each patch show. */
+const span = (patch: Uint8Array) => [patch[0], patch[31 * 3]];
+
+test.each<[string, Partial<GridGeometry>, number[][]]>([
+  [
+    'neighbours share a line, halves go to the even pixel',
+    { originX: 0.5, pitchX: 10, cols: 2 },
+    [
+      [2, 7],
+      [12, 17],
+    ],
+  ],
+  [
+    'a cell that the edge cuts is narrower',
+    { originX: -10, cols: 2 },
+    [
+      [0, 7],
+      [12, 27],
+    ],
+  ],
+  [
+    'a pitch of 5 leaves one pixel',
+    { pitchX: 5, pitchY: 5, cols: 2 },
+    [
+      [2, 2],
+      [7, 7],
+    ],
+  ],
+  ['a pitch of 4 leaves nothing', { pitchX: 4, pitchY: 4 }, [[0, 0]]],
+  ['beyond the image there is nothing', { originX: 200 }, [[0, 0]]],
+])('cells are cut inside their lines: %s', (_, part, columns) => {
+  expect(cropCells(image(60, 40), 60, 40, lattice(part)).map(span)).toEqual(columns);
+});
+
+test('a box of the patch’s own size is copied, and its last pixel leans a thousandth inwards', () => {
+  const white = new Uint8Array(32 * 32 * 3).fill(255);
+  white.fill(0, 32 * 32 * 3 - 3);
+  const patch = cropBoxN(white, 32, 0, 0, 32, 32, 32);
+  expect(patch.at(-1)).toBe(1);
+  expect(patch.subarray(0, -3).every((value) => value === 255)).toBe(true);
+});
+
+test('one column at the image’s very end is repeated', () => {
+  const patch = cropBoxN(image(60, 40), 60, 59, 39, 60, 40, 32);
+  expect(new Set(patch)).toEqual(new Set([59, 39, 0]));
+});
+
+test.each([
+  [17, true],
+  [18, false],
+])('a cell with ink in %i rows and channels is blank: %s', (pairs, blank) => {
+  const cell = new Uint8Array(3072).fill(255);
+  for (let pair = 0; pair < pairs; pair++) {
+    const row = Math.floor(pair / 3) * 96;
+    for (let x = 0; x < 5; x++) cell[row + x * 3 + (pair % 3)] = 0;
+  }
+  expect(isBlank(cell)).toBe(blank);
+});

@@ -1,0 +1,100 @@
+import { CELL, cellMedian, inkShare } from '../colour/stats.ts';
+import type { CellPatch, GridGeometry } from '../image/types.ts';
+import { rint } from '../math/numeric.ts';
+
+/** Pixels taken off each side of a cell, so that grid lines stay outside. */
+const INSET = 2;
+const BLANK_BELOW = 0.18;
+
+/** Every cell of the lattice as a patch of 32 × 32 pixels, row by row. */
+export function cropCells(
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  inset = INSET,
+): CellPatch[] {
+  return Array.from({ length: loc.cols * loc.rows }, (_, i) => cropCell(rgb, w, h, loc, i, CELL, inset));
+}
+
+/** One cell of the lattice at any size. */
+export function cropCellN(
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  index: number,
+  size: number,
+): CellPatch {
+  return cropCell(rgb, w, h, loc, index, size, INSET);
+}
+
+function cropCell(
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  index: number,
+  size: number,
+  inset: number,
+): CellPatch {
+  const column = index % loc.cols;
+  const row = Math.floor(index / loc.cols);
+  // Each grid line is computed from its number and rounded once, so that neighbours share it.
+  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset);
+  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset);
+  const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset);
+  const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset);
+  return cropBoxN(rgb, w, x0, y0, x1, y1, size);
+}
+
+/** The box of columns x0 … x1 − 1 and rows y0 … y1 − 1, which must lie inside the image; black when it is empty. */
+export function cropBoxN(
+  rgb: Uint8Array,
+  w: number,
+  x0: number,
+  y0: number,
+  x1: number,
+  y1: number,
+  size: number,
+): CellPatch {
+  const patch = new Uint8Array(size * size * 3);
+  if (x1 <= x0 || y1 <= y0) return patch;
+  const columns = samplePoints(x1 - x0, size);
+  const rows = samplePoints(y1 - y0, size);
+  let to = 0;
+  for (let y = 0; y < size; y++) {
+    const top = (y0 + rows.first[y]) * w + x0;
+    const bottom = (y0 + rows.second[y]) * w + x0;
+    const fy = rows.share[y];
+    for (let x = 0; x < size; x++) {
+      const fx = columns.share[x];
+      const left = columns.first[x];
+      const right = columns.second[x];
+      for (let channel = 0; channel < 3; channel++) {
+        const above = rgb[(top + left) * 3 + channel] * (1 - fx) + rgb[(top + right) * 3 + channel] * fx;
+        const below =
+          rgb[(bottom + left) * 3 + channel] * (1 - fx) + rgb[(bottom + right) * 3 + channel] * fx;
+        patch[to++] = above * (1 - fy) + below * fy + 0.5;
+      }
+    }
+  }
+  return patch;
+}
+
+/** For each of `size` points spread evenly over `length` pixels the two it lies between, and the second one's share. */
+function samplePoints(length: number, size: number) {
+  const first = new Int32Array(size);
+  const second = new Int32Array(size);
+  const share = new Float64Array(size);
+  for (let i = 0; i < size; i++) {
+    const at = Math.max(0, Math.min(length - 1.001, ((i + 0.5) * length) / size - 0.5));
+    first[i] = Math.floor(at);
+    second[i] = Math.min(length - 1, first[i] + 1);
+    share[i] = at - first[i];
+  }
+  return { first, second, share };
+}
+
+/** Whether nothing is printed in a cell. */
+export const isBlank = (cell: CellPatch): boolean => inkShare(cell, cellMedian(cell)) < BLANK_BELOW;

@@ -1,0 +1,15 @@
+/** The letters of bead codes, in the order in which the cell models answer them. */
+export const LETTERS = 'ABCDEFGHLMPQRTYZ';
+
+/** "H07" and "h7" as "H7"; null for a text that isn't a letter and a number, such as "ZG1". */
+export function normCode(text: string): string | null {
+  const parts = /^([A-Za-z])0*(\d+)$/.exec(text);
+  return parts && parts[1].toUpperCase() + parts[2];
+}
+
+/** What a code is counted under: its normal form, or the text itself where it has none. */
+export const codeKey = (text: string): string => normCode(text) ?? text;
+
+/** A code as it stands printed in a cell: a number below 10 may have been written with two digits. */
+export const printedCode = (letter: number, number: number, twoDigits: boolean): string =>
+  LETTERS[letter] + String(number).padStart(twoDigits ? 2 : 1, '0');
