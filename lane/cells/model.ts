@@ -5,14 +5,15 @@ import type { CellPatch } from '../image/types.ts';
 
 export const LETTER_CLASSES = LETTERS.length;
 export const NUMBER_CLASSES = 100;
-const LENGTH_CLASSES = 2;
+export const LENGTH_CLASSES = 2;
 
 /** What a cell model says about a batch of cells: raw scores per class, cell after cell. */
 export interface CellScores {
   letter: Float32Array;
   num: Float32Array;
+  /** Whether a number is printed with one digit or two. */
   len: Float32Array;
-  /** How surely each cell is empty, 0 to 1; null from a model that doesn't judge that. */
+  /** Whether a cell holds a bead or nothing; null from a model that doesn't judge that. */
   blank: Float32Array | null;
 }
 
@@ -22,18 +23,12 @@ export async function scoreCells(
   size: number,
 ): Promise<CellScores> {
   const { letter, num, len, blank } = await model.run({ img: toPlanes(patches, size) });
-  return {
-    letter: letter.data,
-    num: num.data,
-    len: len.data,
-    blank: blank ? blankProbabilities(blank.data) : null,
-  };
+  return { letter: letter.data, num: num.data, len: len.data, blank: blank?.data ?? null };
 }
 
-export function blankProbabilities(scores: Float32Array): Float32Array {
-  const blank = new Float32Array(scores.length / 2);
-  for (let i = 0; i < blank.length; i++) blank[i] = 1 / (1 + Math.exp(scores[2 * i] - scores[2 * i + 1]));
-  return blank;
+/** How surely a cell of the batch is empty, 0 to 1; null from a model that doesn't judge that. */
+export function blankProbability({ blank }: CellScores, cell: number): number | null {
+  return blank && 1 / (1 + Math.exp(blank[2 * cell] - blank[2 * cell + 1]));
 }
 
 /** The class with the highest of `classes` scores from `start` on; the lowest class on ties. */

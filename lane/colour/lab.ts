@@ -11,22 +11,29 @@ export function rgbToHex(red: number, green: number, blue: number): string {
   return `#${((red << 16) | (green << 8) | blue).toString(16).padStart(6, '0').toUpperCase()}`;
 }
 
-const linear = (channel: number): number => {
+export const linear = (channel: number): number => {
   const share = channel / 255;
   return share > 0.04045 ? ((share + 0.055) / 1.055) ** 2.4 : share / 12.92;
 };
 // Rounded constants, not the exact fractions of the current CIE definition: stored thresholds rest on them.
 const labCurve = (t: number): number => (t > 0.008856 ? t ** (1 / 3) : 7.787 * t + 16 / 116);
 
+/** Lab from X, Y and Z, each over its white point. */
+export function labFromXyz(x: number, y: number, z: number): Lab {
+  const [fx, fy, fz] = [labCurve(x), labCurve(y), labCurve(z)];
+  return [116 * fy - 16, 500 * (fx - fy), 200 * (fy - fz)];
+}
+
 /** sRGB channels 0 to 255 as CIE Lab (D65). Every CIEDE2000 comparison uses this conversion. */
 export function rgbToLab(red: number, green: number, blue: number): Lab {
   const r = linear(red);
   const g = linear(green);
   const b = linear(blue);
-  const x = labCurve((0.4124564 * r + 0.3575761 * g + 0.1804375 * b) / 0.95047);
-  const y = labCurve(0.2126729 * r + 0.7151522 * g + 0.072175 * b);
-  const z = labCurve((0.0193339 * r + 0.119192 * g + 0.9503041 * b) / 1.08883);
-  return [116 * y - 16, 500 * (x - y), 200 * (y - z)];
+  return labFromXyz(
+    (0.4124564 * r + 0.3575761 * g + 0.1804375 * b) / 0.95047,
+    0.2126729 * r + 0.7151522 * g + 0.072175 * b,
+    (0.0193339 * r + 0.119192 * g + 0.9503041 * b) / 1.08883,
+  );
 }
 
 const DEGREE = Math.PI / 180;

@@ -1,3 +1,5 @@
+import { buildFamilies, type ColourFamilies } from '../colour/family.ts';
+import type { NearestBead } from '../colour/nearest.ts';
 import type { EngineHost } from './host.ts';
 import type { ModelCache } from './model-sessions.ts';
 import { createRunState, type RunState } from './run-state.ts';
@@ -11,8 +13,11 @@ export interface EngineContext {
   readonly run: RunState;
   /** The loaded models; they live as long as the engine. */
   readonly models: ModelCache;
+  /** The nearest bead per colour asked for so far. */
+  readonly nearestBeads: Map<number, NearestBead>;
+  readonly families: ColourFamilies | null;
   /** Limits that keep the value they had when the engine started. */
-  readonly limits: { readonly longEdge: number; readonly colourMemo: number };
+  readonly limits: { readonly longEdge: number; readonly nearestBeads: number };
 }
 
 export function createContext(host: EngineHost): EngineContext {
@@ -22,7 +27,9 @@ export function createContext(host: EngineHost): EngineContext {
     setting,
     run: createRunState(),
     models: { ppStat: 'off' },
-    limits: { longEdge: setting('MAX_LONG_EDGE'), colourMemo: setting('CARB_CACHE_MAX') },
+    nearestBeads: new Map(),
+    families: buildFamilies(setting),
+    limits: { longEdge: setting('MAX_LONG_EDGE'), nearestBeads: setting('CARB_CACHE_MAX') },
   };
 }
 

@@ -3,6 +3,8 @@ type Form<Value> = (text: string | undefined) => Value;
 
 /** On unless "0". */
 const kill: Form<boolean> = (text) => text !== '0';
+/** On unless "off". */
+const unlessOff: Form<boolean> = (text) => text !== 'off';
 /** Off unless "1". */
 const experiment: Form<boolean> = (text) => text === '1';
 /** On with any text, "0" included. */
@@ -34,7 +36,9 @@ export const SWITCHES = {
   // Read once, when the engine starts.
   MAX_LONG_EDGE: number(3000),
   CARB_CACHE_MAX: numberIfSet(40000),
-  QTY_READFIX_OFF: experiment,
+  LEG_FAM_DE: number(8),
+  LEG_FAM_MODE: text('near'),
+  LEG_FAM_METRIC: text('lab'),
 
   // Decoding
   JPEG_MAX_MEM_MB: number(512),
@@ -77,6 +81,15 @@ export const SWITCHES = {
   LEGQTY_PP: experiment,
   CELL_PP_REREAD: experiment,
   THIN_LANE: experiment,
+
+  // Reading glyphs and legends
+  LEG_FAM_GATE: experiment,
+  LEG_HI_MAXB: number(2048),
+  LEG_HI_CHUNK: number(512),
+  LEG_RENDER_FIX: presence,
+  LEG_RF_DBG: presence,
+  QTY_WMFIX: unlessOff,
+  QTY_SRDBG: presence,
 
   // Finding the lattice
   GRID_V2_OFF: presence,

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { wmBlankScore } from '../cells/watermark.ts';
+import { testContext } from '../core/testing.ts';
+import { PALETTES } from '../palettes.ts';
+import { normCode, printedCode } from './codes.ts';
+import { famAbstain } from './family.ts';
+import { dERGB, srgb2labM } from './gate-distance.ts';
+import { barHueDh, barHueOf, palHue } from './hue.ts';
+import { carbNN } from './nearest.ts';
+import { cellMedian } from './stats.ts';
+
+test('codes are compared without case and zeros; two letters are no code', () => {
+  expect(['H07', 'h7', 'H007', 'A00', 'ZG1', 'H 7', ''].map(normCode)).toEqual([
+    'H7',
+    'H7',
+    'H7',
+    'A0',
+    null,
+    null,
+    null,
+  ]);
+  expect([printedCode(7, 5, true), printedCode(7, 5, false), printedCode(15, 12, true)]).toEqual([
+    'H05',
+    'H5',
+    'Z12',
+  ]);
+});
+
+test('a cell’s colour is the mean of its two middle values', () => {
+  const cell = new Uint8Array(3072).fill(10);
+  for (let i = 0; i < 512 * 3; i += 3) cell[i] = 200;
+  expect(cellMedian(cell)).toEqual([105, 10, 10]);
+});
+
+test('the colour of gates has its own white', () => {
+  const [lightness, a, b] = srgb2labM(255, 255, 255);
+  expect(lightness).toBeCloseTo(100, 10);
+  expect([a, b]).toEqual([expect.closeTo(0.0053, 4), expect.closeTo(-0.0104, 4)]);
+  expect(dERGB([0, 0, 0], [255, 255, 255])).toBeCloseTo(100, 4);
+});
+
+test('hues, and their distance the short way round', () => {
+  expect(
+    [
+      [200, 190, 180],
+      [255, 0, 0],
+      [0, 255, 0],
+      [255, 0, 255],
+    ].map((c) => barHueOf(c as [number, number, number])),
+  ).toEqual([null, 0, 120, 300]);
+  const [code, hue] = ['F8', palHue('F8') as number];
+  expect(hue).toBeGreaterThan(340);
+  expect(barHueDh([255, 30, 0], code)).toBeCloseTo(360 - hue + (barHueOf([255, 30, 0]) as number), 10);
+  expect(barHueDh([9, 9, 9], code)).toBeNull();
+});
+
+test('the nearest bead is the first in the palette on ties, and remembering it changes no answer', () => {
+  const ctx = testContext({ CARB_CACHE_MAX: '2' });
+  const c6 = carbNN(ctx, 0x94, 0xbf, 0xe2);
+  expect(c6).toEqual({ n: 'C6', d: 0 });
+  expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toBe(c6);
+  carbNN(ctx, 0, 0, 0);
+  carbNN(ctx, 1, 0, 0);
+  expect(ctx.nearestBeads.size).toBe(1);
+  expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toEqual(c6);
+});
+
+test('colour abstains only between beads that look alike, and only when asked to', () => {
+  const twins = ['A1', 'C6'] as const;
+  const abstains = (env: Record<string, string>, from: string, to: string) =>
+    famAbstain(testContext(env), from, to);
+  expect(abstains({}, ...twins)).toBe(false);
+  expect(abstains({ LEG_FAM_GATE: '1' }, ...twins)).toBe(true);
+  expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_METRIC: 'cie00' }, ...twins)).toBe(true);
+  expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_MODE: 'pair' }, ...twins)).toBe(false);
+  expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_MODE: 'pair' }, 'C6', 'ZG6')).toBe(true);
+  expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_DE: '0' }, ...twins)).toBe(false);
+  expect(abstains({ LEG_FAM_GATE: '1' }, 'Z99', 'C6')).toBe(false);
+});
+
+test('an average cell of a watermarked chart is no blank', () => {
+  expect(wmBlankScore(0.017, 0.4758, 0.0953, 0.2662)).toBeCloseTo(0.0352, 4);
+  expect(wmBlankScore(0.017 + 2 * 0.0665, 0.4758, 0.0953, 0.2662)).toBeGreaterThan(0.5);
+});
+
+test('the engine takes C6 for the blue that charts print', () => {
+  expect(PALETTES.mard.find(({ name }) => name === 'C6')?.hex).toBe('#94BFE2');
+});

@@ -1,0 +1,23 @@
+import { type Lab, labFromXyz, linear, type Rgb } from './lab.ts';
+
+/**
+ * Lab for colour gates. Its matrix is rounded to four places and must stay so: the gates' thresholds were set on it.
+ * CIEDE2000 comparisons take `rgbToLab`, and neither conversion may stand in for the other.
+ */
+export function srgb2labM(red: number, green: number, blue: number): Lab {
+  const r = linear(red);
+  const g = linear(green);
+  const b = linear(blue);
+  return labFromXyz(
+    (0.4124 * r + 0.3576 * g + 0.1805 * b) / 0.95047,
+    0.2126 * r + 0.7152 * g + 0.0722 * b,
+    (0.0193 * r + 0.1192 * g + 0.9505 * b) / 1.08883,
+  );
+}
+
+export const labDistance = (first: Lab, second: Lab): number =>
+  Math.hypot(first[0] - second[0], first[1] - second[1], first[2] - second[2]);
+
+/** How far two colours lie apart for a colour gate. */
+export const dERGB = (first: Rgb, second: Rgb): number =>
+  labDistance(srgb2labM(...first), srgb2labM(...second));

@@ -1,0 +1,33 @@
+import type { EngineContext } from '../core/context.ts';
+import { PALETTES } from '../palettes.ts';
+import { ciede2000, hexToRgb, type Lab, rgbToLab } from './lab.ts';
+
+/** The palette's Lab values by code, in palette order, which decides between equally near colours. */
+export const CARB_LAB: ReadonlyMap<string, Lab> = new Map(
+  PALETTES.mard.map(({ name, hex }) => [name, rgbToLab(...hexToRgb(hex))]),
+);
+
+/** Colours that no real chart has shown yet: nothing is recoded from or to them on colour alone. */
+export const CARB_NOEVID: ReadonlySet<string> = new Set(['B4', 'B5', 'D15', 'R5']);
+
+export interface NearestBead {
+  readonly n: string;
+  readonly d: number;
+}
+
+/** The bead nearest to a colour of whole channels, remembered per colour: a chart's colours repeat heavily. */
+export function carbNN(ctx: EngineContext, r: number, g: number, b: number): NearestBead {
+  const key = (r << 20) | (g << 10) | b;
+  const known = ctx.nearestBeads.get(key);
+  if (known) return known;
+
+  const lab = rgbToLab(r, g, b);
+  let nearest: NearestBead = { n: '', d: Number.POSITIVE_INFINITY };
+  for (const [n, beadLab] of CARB_LAB) {
+    const d = ciede2000(lab, beadLab);
+    if (d < nearest.d) nearest = { n, d };
+  }
+  if (ctx.nearestBeads.size >= ctx.limits.nearestBeads) ctx.nearestBeads.clear();
+  ctx.nearestBeads.set(key, nearest);
+  return nearest;
+}

@@ -1,0 +1,237 @@
+import type { EngineContext } from '../core/context.ts';
+import type { CellPatch } from '../image/types.ts';
+import { inkComponents, maxLineRun, otsuT, paint, purgeWatermark } from './cells.ts';
+
+/** An inclusive pixel box. */
+export interface PixelBox {
+  x0: number;
+  x1: number;
+  y0: number;
+  y1: number;
+}
+
+interface Mask {
+  ink: Uint8Array;
+  w: number;
+  h: number;
+}
+
+const MIN_SIDE = 8;
+const MIN_INK = 10;
+
+/**
+ * The code printed in a filled legend block, as a black-on-white glyph cell, or null when it can't be told. The legend
+ * model learnt from cells cut exactly so; don't tidy the steps.
+ */
+export function badgeCodeCell(
+  ctx: EngineContext,
+  rgb: Uint8Array,
+  w: number,
+  _h: number,
+  b: PixelBox,
+): CellPatch | null {
+  const blockW = b.x1 - b.x0 + 1;
+  const blockH = b.y1 - b.y0 + 1;
+  if (blockW < MIN_SIDE || blockH < MIN_SIDE) return null;
+  const renderFix = ctx.setting('LEG_RENDER_FIX');
+
+  const body = bodySpan(rgb, w, b) ?? [0, renderFix ? blockH - 1 : Math.max(7, Math.round(0.6 * blockH) - 1)];
+  const bodyH = body[1] - body[0] + 1;
+  // The code stands above the quantity.
+  const codeH = bodyH > 16 ? Math.max(8, Math.round(0.55 * bodyH)) : bodyH;
+  const mask = inkMask(rgb, w, b.x0, b.y0 + body[0], blockW, renderFix ? bodyH : codeH, codeH);
+  purgeWatermark(mask.ink, mask.w, mask.h);
+  if (renderFix) {
+    clearFrames(mask);
+    keepFirstBand(mask);
+    if (ctx.setting('LEG_RF_DBG'))
+      ctx.host.log(`[RFDBG] ${mask.w}×${mask.h}, rows ${rowInk(mask).join(' ')}`);
+  }
+
+  const box = glyphBox(mask);
+  return box && !isRuleLine(mask, box) ? render(mask, box) : null;
+}
+
+/** The first and last row that are mostly coloured or dark; null when there are fewer than six between them. */
+function bodySpan(rgb: Uint8Array, w: number, { x0, x1, y0, y1 }: PixelBox): [number, number] | null {
+  let first = -1;
+  let last = -1;
+  for (let y = y0; y <= y1; y++) {
+    let filled = 0;
+    for (let x = x0, p = (y * w + x0) * 3; x <= x1; x++, p += 3) {
+      const brightest = Math.max(rgb[p], rgb[p + 1], rgb[p + 2]);
+      if (brightest < 150 || brightest - Math.min(rgb[p], rgb[p + 1], rgb[p + 2]) > 45) filled++;
+    }
+    if (filled / (x1 - x0 + 1) <= 0.45) continue;
+    if (first < 0) first = y - y0;
+    last = y - y0;
+  }
+  return first >= 0 && last - first + 1 >= 6 ? [first, last] : null;
+}
+
+/** Ink is whichever side of the threshold is rarer in the first `learnRows` rows: light on dark and dark on light. */
+function inkMask(
+  rgb: Uint8Array,
+  imageW: number,
+  x0: number,
+  y0: number,
+  w: number,
+  h: number,
+  learnRows: number,
+): Mask {
+  const grey = new Float64Array(w * h);
+  const counts = new Uint32Array(256);
+  for (let y = 0, i = 0; y < h; y++) {
+    for (let x = 0, p = ((y0 + y) * imageW + x0) * 3; x < w; x++, i++, p += 3) {
+      grey[i] = (rgb[p] + rgb[p + 1] + rgb[p + 2]) / 3;
+      if (y < learnRows) counts[Math.floor(grey[i])]++;
+    }
+  }
+  const threshold = otsuT(counts);
+  const learnt = grey.subarray(0, w * learnRows);
+  const bright = learnt.reduce((count, level) => (level > threshold ? count + 1 : count), 0);
+  const lightText = bright < learnt.length - bright;
+  const ink = Uint8Array.from(grey, (level) =>
+    Number(lightText ? level > threshold + 2 : level < threshold - 2),
+  );
+  return { ink, w, h };
+}
+
+/** Clears bars along the window's edges and arcs in its corners: what is left of the block's frame. */
+function clearFrames({ ink, w, h }: Mask): void {
+  for (const { pts, x0, x1, y0, y1 } of inkComponents(ink, w, h)) {
+    const side = x0 === 0 || x1 === w - 1;
+    const end = y0 === 0 || y1 === h - 1;
+    const sideBar = side && y1 - y0 + 1 >= 0.7 * h && x1 - x0 < 4;
+    const endBar = end && x1 - x0 + 1 >= 0.7 * w && y1 - y0 < 4;
+    if (sideBar || endBar || (side && end)) for (const pixel of pts) ink[pixel] = 0;
+  }
+}
+
+function rowInk({ ink, w, h }: Mask): number[] {
+  return Array.from({ length: h }, (_, y) =>
+    ink.subarray(y * w, (y + 1) * w).reduce((sum, value) => sum + value, 0),
+  );
+}
+
+/** Clears all ink outside the first text line; a single empty row doesn't end a line. */
+function keepFirstBand(mask: Mask): void {
+  const counts = rowInk(mask);
+  const inked = counts.map((count, y) => count > 0 || (counts[y - 1] > 0 && counts[y + 1] > 0));
+  for (let start = 0; start < mask.h; start++) {
+    if (!inked[start]) continue;
+    let end = start;
+    while (inked[end]) end++;
+    if (end - start >= 4) {
+      mask.ink.fill(0, 0, Math.max(0, start - 1) * mask.w);
+      mask.ink.fill(0, (end + 1) * mask.w);
+      return;
+    }
+    start = end;
+  }
+}
+
+/** The ink's box, or null when it is no printed code by its size and density. */
+function codeBox({ ink, w }: Mask): PixelBox | null {
+  const box = { x0: w, x1: -1, y0: -1, y1: -1 };
+  let count = 0;
+  for (let i = 0; i < ink.length; i++) {
+    if (!ink[i]) continue;
+    const x = i % w;
+    const y = (i - x) / w;
+    count++;
+    if (box.y0 < 0) box.y0 = y;
+    box.y1 = y;
+    if (x < box.x0) box.x0 = x;
+    if (x > box.x1) box.x1 = x;
+  }
+  const boxW = box.x1 - box.x0 + 1;
+  const boxH = box.y1 - box.y0 + 1;
+  if (count < MIN_INK || boxW < 2 || boxW > 60 || boxH < 4 || boxH > 24) return null;
+  return count / (boxW * boxH) < 0.13 ? null : box;
+}
+
+/** The code's box, after up to two rings of a frame taken for ink have been peeled off. */
+function glyphBox(mask: Mask): PixelBox | null {
+  let box = codeBox(mask);
+  for (let peeled = 0; box && peeled < 2 && isRing(mask, box); peeled++) {
+    erode(mask);
+    box = codeBox(mask);
+  }
+  return box;
+}
+
+function isRing({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): boolean {
+  if (y1 - y0 < 4 || x1 - x0 < 4) return false;
+  let rim = 0;
+  let inside = 0;
+  for (let y = y0; y <= y1; y++) {
+    for (let x = x0; x <= x1; x++) {
+      if (!ink[y * w + x]) continue;
+      const depth = Math.min(x - x0, x1 - x, y - y0, y1 - y);
+      if (depth === 0) rim++;
+      else if (depth >= 2) inside++;
+    }
+  }
+  const rimSize = 2 * (x1 - x0 + y1 - y0);
+  const insideSize = (x1 - x0 - 3) * (y1 - y0 - 3);
+  return rim / rimSize > 0.6 && inside / insideSize < 0.12;
+}
+
+/** Keeps only ink with ink on all four sides; the window's edge counts as paper. */
+function erode({ ink, w, h }: Mask): void {
+  const before = ink.slice();
+  for (let y = 0, i = 0; y < h; y++) {
+    for (let x = 0; x < w; x++, i++) {
+      const inner = x > 0 && x < w - 1 && y > 0 && y < h - 1;
+      ink[i] = Number(inner && before[i] && before[i - 1] && before[i + 1] && before[i - w] && before[i + w]);
+    }
+  }
+}
+
+function isRuleLine({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): boolean {
+  const boxW = x1 - x0 + 1;
+  const boxH = y1 - y0 + 1;
+  if (boxH > 6 || boxW < 14) return false;
+  const cut = new Uint8Array(boxW * boxH);
+  for (let y = 0; y < boxH; y++) {
+    const start = (y0 + y) * w + x0;
+    cut.set(ink.subarray(start, start + boxW), y * boxW);
+  }
+  return maxLineRun(cut, boxW, boxH) > 0.6;
+}
+
+/** Pure black on white, as large as 28 × 24 pixels allow: nearest pixels when enlarged, covered area when reduced. */
+function render({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): CellPatch {
+  const boxW = x1 - x0 + 1;
+  const boxH = y1 - y0 + 1;
+  const scale = Math.min(24 / boxH, 28 / boxW, 3);
+  const width = Math.max(1, Math.round(boxW * scale));
+  const height = Math.max(1, Math.round(boxH * scale));
+  const left = (32 - width) >> 1;
+  const top = (32 - height) >> 1;
+
+  const nearest = (tx: number, ty: number) => {
+    const x = Math.min(boxW - 1, Math.round(tx / scale));
+    const y = Math.min(boxH - 1, Math.round(ty / scale));
+    return ink[(y0 + y) * w + x0 + x] === 1;
+  };
+  const covered = (tx: number, ty: number) => {
+    let inked = 0;
+    let area = 0;
+    for (let y = Math.floor(ty / scale); y < Math.min(boxH, Math.ceil((ty + 1) / scale)); y++) {
+      for (let x = Math.floor(tx / scale); x < Math.min(boxW, Math.ceil((tx + 1) / scale)); x++) {
+        inked += ink[(y0 + y) * w + x0 + x];
+        area++;
+      }
+    }
+    return inked >= 0.35 * area && area > 0;
+  };
+  const isInk = scale >= 1 ? nearest : covered;
+
+  const cell = new Uint8Array(32 * 32 * 3).fill(255);
+  for (let ty = 0; ty < height; ty++) {
+    for (let tx = 0; tx < width; tx++) if (isInk(tx, ty)) paint(cell, left + tx, top + ty, 0);
+  }
+  return cell;
+}

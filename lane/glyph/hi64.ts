@@ -1,0 +1,48 @@
+import type { CellScores } from '../cells/model.ts';
+import type { EngineContext } from '../core/context.ts';
+import type { FloatTensor, ModelSession } from '../core/sessions.ts';
+import { toPlanes } from '../image/planes.ts';
+import type { CellPatch } from '../image/types.ts';
+
+const CHUNK = 512;
+
+/**
+ * Scores 64 × 64 crops. They run as one batch as long as memory allows: splitting a batch changes the scores' last
+ * bits, and with them near ties between codes.
+ */
+export async function sessHiRun(
+  ctx: EngineContext,
+  model: ModelSession,
+  crops: readonly CellPatch[],
+): Promise<Omit<CellScores, 'len'> & { len: Float32Array | null }> {
+  const chunk = ctx.setting('LEG_HI_CHUNK');
+  const step =
+    crops.length <= ctx.setting('LEG_HI_MAXB')
+      ? crops.length
+      : Number.isInteger(chunk) && chunk > 0
+        ? chunk
+        : CHUNK;
+  const runs: Record<string, FloatTensor>[] = [];
+  for (let at = 0; at < crops.length; at += step) {
+    runs.push(await model.run({ img: toPlanes(crops.slice(at, at + step), 64) }));
+  }
+  const joined = (name: string) => join(runs.map((run) => run[name].data));
+  const joinedIfAny = (name: string) => (runs.every((run) => run[name]) ? joined(name) : null);
+  return {
+    letter: joined('letter'),
+    num: joined('num'),
+    len: joinedIfAny('len'),
+    blank: joinedIfAny('blank'),
+  };
+}
+
+function join(parts: Float32Array[]): Float32Array {
+  if (parts.length === 1) return parts[0];
+  const whole = new Float32Array(parts.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    whole.set(part, at);
+    at += part.length;
+  }
+  return whole;
+}
