@@ -1,6 +1,10 @@
+import { cropCells } from './cells/crop.ts';
+import { trimLegend } from './cells/legend-trim.ts';
+import { recognizeCells } from './cells/read.ts';
 import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
+import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
 import { segments } from './math/numeric.ts';
 
@@ -23,6 +27,10 @@ export function createEngine(host: EngineHost) {
     decodeImage: bind(decodeImage),
     decodeJPEG: bind(decodeJPEG),
     decodePNG: bind(decodePNG),
+    cropCells,
+    recognizeCells: bind(recognizeCells),
+    trimLegend: bind(trimLegend),
+    badgeCodeCell: bind(badgeCodeCell),
     segments,
   };
 }

@@ -2,5 +2,16 @@ import { createEngine } from './engine.ts';
 import { nodeHost } from './node/host.ts';
 
 /** The engine as a server's process uses it. */
-export const { getSessions, getSessionsLite, ppStat, decodeImage, decodeJPEG, decodePNG, segments } =
-  createEngine(nodeHost);
+export const {
+  getSessions,
+  getSessionsLite,
+  ppStat,
+  decodeImage,
+  decodeJPEG,
+  decodePNG,
+  cropCells,
+  recognizeCells,
+  trimLegend,
+  badgeCodeCell,
+  segments,
+} = createEngine(nodeHost);

@@ -97,4 +97,5 @@ function samplePoints(length: number, size: number) {
 }
 
 /** Whether nothing is printed in a cell. */
-export const isBlank = (cell: CellPatch): boolean => inkShare(cell, cellMedian(cell)) < BLANK_BELOW;
+export const isBlank = (cell: CellPatch, median = cellMedian(cell)): boolean =>
+  inkShare(cell, median) < BLANK_BELOW;

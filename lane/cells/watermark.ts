@@ -1,5 +1,8 @@
-import { CELL_PIXELS, cellMedian, inkShare } from '../colour/stats.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { CELL, CELL_PIXELS, cellMedian, inkShare } from '../colour/stats.ts';
+import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
+import { median } from '../math/numeric.ts';
 
 /** Mean, spread and weight of each feature as fitted to cells of watermarked charts. */
 const BLANKNESS = { mean: 0.017, spread: 0.0665, weight: 2.71 };
@@ -16,8 +19,20 @@ export function wmBlankScore(p: number, ink: number, fw: number, fp: number): nu
   return 1 / (1 + Math.exp(-z));
 }
 
-/** The score of a cell that the model gave blank probability `p`. */
-export function wmCellScore(cell: CellPatch, p: number): number {
+/** Whether a cell that the model took for a bead, with blank probability `p`, shows nothing but a watermark. */
+export function isWatermarkOnly(
+  { setting }: EngineContext,
+  cell: CellPatch,
+  p: number,
+  pitch?: number,
+): boolean {
+  const median = cellMedian(cell);
+  if (setting('WM_INK_GUARD') && hasPrintedCentre(cell, median, setting('WM_INK_GUARD_TH'))) return false;
+  if (wmCellScore(cell, median, p) >= setting('WM_BLANK_TH')) return true;
+  return setting('WM_STROKEFIX') && pitch !== undefined && pitch >= 22 && hasOnlyLightStrokes(cell, median);
+}
+
+function wmCellScore(cell: CellPatch, median: Rgb, p: number): number {
   let white = 0;
   let pink = 0;
   for (let i = 0; i < cell.length; i += 3) {
@@ -27,5 +42,40 @@ export function wmCellScore(cell: CellPatch, p: number): number {
     if (red > 235 && green > 235 && blue > 235) white++;
     if (red > 180 && red - green > 18 && Math.abs(red - blue) < 45) pink++;
   }
-  return wmBlankScore(p, inkShare(cell, cellMedian(cell)), white / CELL_PIXELS, pink / CELL_PIXELS);
+  return wmBlankScore(p, inkShare(cell, median), white / CELL_PIXELS, pink / CELL_PIXELS);
+}
+
+const luma = (red: number, green: number, blue: number): number =>
+  (299 * red + 587 * green + 114 * blue) / 1000;
+
+const strayOf = (cell: CellPatch, i: number, [red, green, blue]: Rgb): number =>
+  Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue);
+
+/** Whether at least `enough` pixels of the cell's middle are darker than its ground or of another colour. */
+function hasPrintedCentre(cell: CellPatch, median: Rgb, enough: number): boolean {
+  const ground = (median[0] + median[1] + median[2]) / 3;
+  let ink = 0;
+  for (let y = 9; y <= 22; y++) {
+    for (let i = (y * CELL + 9) * 3; i <= (y * CELL + 22) * 3; i += 3) {
+      if (luma(cell[i], cell[i + 1], cell[i + 2]) < ground - 30 || strayOf(cell, i, median) > 40) ink++;
+    }
+  }
+  return ink >= enough;
+}
+
+/** A watermark's letters are light strokes on a light ground, where a printed code would leave dark pixels. */
+function hasOnlyLightStrokes(cell: CellPatch, ground: Rgb): boolean {
+  const groundLuma = luma(...ground);
+  if (groundLuma < 170) return false;
+  const strokes: number[] = [];
+  let dark = 0;
+  let darker = 0;
+  for (let i = 0; i < cell.length; i += 3) {
+    const light = luma(cell[i], cell[i + 1], cell[i + 2]);
+    if (light < 130) dark++;
+    if (light < groundLuma - 60) darker++;
+    if (strayOf(cell, i, ground) > 90) strokes.push(light);
+  }
+  const share = strokes.length / CELL_PIXELS;
+  return dark < 12 && darker < 51 && share >= 0.06 && share <= 0.7 && median(strokes) >= 165;
 }

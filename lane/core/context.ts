@@ -26,7 +26,7 @@ export function createContext(host: EngineHost): EngineContext {
     host,
     setting,
     run: createRunState(),
-    models: { ppStat: 'off' },
+    models: { ppStat: 'off', extra: new Map() },
     nearestBeads: new Map(),
     families: buildFamilies(setting),
     limits: { longEdge: setting('MAX_LONG_EDGE'), nearestBeads: setting('CARB_CACHE_MAX') },

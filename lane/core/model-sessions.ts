@@ -7,6 +7,8 @@ export type TextModels = Pick<ModelSessions, 'ppDet' | 'ppRec' | 'ppDict' | 'ppR
 export interface ModelCache {
   all?: ModelSessions;
   text?: TextModels;
+  /** Models that a stage opened when it first needed them. */
+  extra: Map<string, ModelSession>;
   /** How loading the text models went: "off", "ok", "missing:…" or "loadfail:…". */
   ppStat: string;
 }
@@ -34,6 +36,16 @@ export async function getSessionsLite(ctx: EngineContext): Promise<TextModels | 
     ctx.models.text = await openTextModels(ctx, files);
   }
   return ctx.models.text;
+}
+
+/** A model that few charts need: opened at first use, then kept. */
+export async function openExtraModel(ctx: EngineContext, role: string, file: string): Promise<ModelSession> {
+  let model = ctx.models.extra.get(role);
+  if (!model) {
+    model = await ctx.host.openModel(`${filesOf(ctx).folder}/${file}`);
+    ctx.models.extra.set(role, model);
+  }
+  return model;
 }
 
 async function loadAll(ctx: EngineContext): Promise<ModelSessions> {

@@ -19,6 +19,11 @@ const numberIfSet =
   (fallback: number): Form<number> =>
   (text) =>
     text === undefined ? fallback : Number(text);
+/** A whole number from 1 on: with anything else, work done in batches would never end. */
+const count =
+  (fallback: number): Form<number> =>
+  (text) =>
+    Number.isInteger(Number(text)) && Number(text) > 0 ? Number(text) : fallback;
 const text =
   (fallback: string): Form<string> =>
   (value) =>
@@ -28,6 +33,15 @@ const fileUnlessOff =
   (fallback: string): Form<string | null> =>
   (value) =>
     value === 'off' ? null : value || fallback;
+
+/** Two thresholds as "0.15:0.10", or null for "0". */
+const pairUnlessOff =
+  (first: number, second: number): Form<[number, number] | null> =>
+  (text) => {
+    if (text === '0') return null;
+    const parts = /^([\d.]+):([\d.]+)$/.exec(text ?? '');
+    return parts ? [Number(parts[1]), Number(parts[2])] : [first, second];
+  };
 
 /** Every switch of the engine, how it is tested and what holds when it is not set. */
 export const SWITCHES = {
@@ -82,10 +96,57 @@ export const SWITCHES = {
   CELL_PP_REREAD: experiment,
   THIN_LANE: experiment,
 
+  // Choosing the model that reads a chart's cells
+  CELL_ROUTE: text('flip'),
+  CHIP_ROUTE: kill,
+  CELL_ROUTE_D: number(0.3),
+  CELL_ROUTE_F: number(0.14),
+  CELL_ROUTE_ZONE: pairUnlessOff(0.15, 0.1),
+  FONT_ROUTE_D: number(0.3),
+  FONT_ROUTE_F: number(0.14),
+  FONT_ROUTE_MIRROR: kill,
+  FONT_ROUTE_MR: number(0.85),
+  FONT_ROUTE_ANCHOR: kill,
+  FONT_ROUTE_AS: number(2),
+  FONT_ROUTE_AF: number(5),
+  FONT_ROUTE_AO: number(0.6),
+  FONT_ROUTE_AM: number(0.3),
+
+  // Reading cells
+  INK_GATE: presence,
+  CONSTRAINT_DECODE: unlessOff,
+  BLANK_RESCUE: kill,
+  BLANK_RESCUE_P: number(0.8),
+  CELL_CHUNK: count(512),
+  BLANK_TH: number(0.5),
+  WM_BLANK_TH: number(0.5),
+  WM_INK_GUARD: experiment,
+  WM_INK_GUARD_TH: number(30),
+  WM_STROKEFIX: experiment,
+  REREAD_GLO: number(1),
+  REREAD_HI: number(3),
+  REREAD_CHUNK: count(64),
+  REREAD_MAX: number(4000),
+  REREAD_MS: number(4500),
+  CELL_VETO: kill,
+  CELL_VETO_MODEL: text('cellcnn_grid101v1_full.onnx'),
+  CELL_VETO_GLO: number(2),
+  CELL_VETO_P: number(0.9),
+  CELL_VETO_CHUNK: count(256),
+  CDEC_MERGE: kill,
+  BG_PURGE: kill,
+  EDGE_PURGE: kill,
+  EDGE_PURGE_DE: number(18),
+  CONSENSUS: unlessOff,
+  CONS_MIN_CODES: number(45),
+  CONS_FRAG_RATIO: number(0.045),
+  CONS_DIST: number(32),
+  CONS_MIN_N: number(8),
+
   // Reading glyphs and legends
   LEG_FAM_GATE: experiment,
   LEG_HI_MAXB: number(2048),
-  LEG_HI_CHUNK: number(512),
+  LEG_HI_CHUNK: count(512),
   LEG_RENDER_FIX: presence,
   LEG_RF_DBG: presence,
   QTY_WMFIX: unlessOff,

@@ -4,8 +4,6 @@ import type { FloatTensor, ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';
 
-const CHUNK = 512;
-
 /**
  * Scores 64 × 64 crops. They run as one batch as long as memory allows: splitting a batch changes the scores' last
  * bits, and with them near ties between codes.
@@ -15,13 +13,8 @@ export async function sessHiRun(
   model: ModelSession,
   crops: readonly CellPatch[],
 ): Promise<Omit<CellScores, 'len'> & { len: Float32Array | null }> {
-  const chunk = ctx.setting('LEG_HI_CHUNK');
-  const step =
-    crops.length <= ctx.setting('LEG_HI_MAXB')
-      ? crops.length
-      : Number.isInteger(chunk) && chunk > 0
-        ? chunk
-        : CHUNK;
+  const oneBatch = crops.length <= ctx.setting('LEG_HI_MAXB');
+  const step = oneBatch ? crops.length : ctx.setting('LEG_HI_CHUNK');
   const runs: Record<string, FloatTensor>[] = [];
   for (let at = 0; at < crops.length; at += step) {
     runs.push(await model.run({ img: toPlanes(crops.slice(at, at + step), 64) }));

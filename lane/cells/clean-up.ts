@@ -1,0 +1,149 @@
+import { codeKey } from '../colour/codes.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { CELL } from '../colour/stats.ts';
+import type { EngineContext } from '../core/context.ts';
+import type { CellPatch } from '../image/types.ts';
+import { median } from '../math/numeric.ts';
+import type { CellCodes, CellRead } from './read.ts';
+
+/** All cells of one code, with the colour in the middle of theirs. */
+interface Bucket {
+  code: string;
+  cells: number[];
+  colour: Rgb;
+}
+
+type Buckets = ReadonlyMap<string, Bucket>;
+
+const PAPER: Rgb = [245, 245, 245];
+
+const distance = (a: Rgb, b: Rgb): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+
+const middleColour = (colours: readonly Rgb[]): Rgb => [
+  median(colours.map((colour) => colour[0])),
+  median(colours.map((colour) => colour[1])),
+  median(colours.map((colour) => colour[2])),
+];
+
+function bucketsOf(codes: CellCodes, colours: readonly Rgb[]): Buckets {
+  const cellsOf = new Map<string, number[]>();
+  for (const [i, code] of codes.entries()) {
+    if (code === null) continue;
+    const key = codeKey(code);
+    const cells = cellsOf.get(key);
+    if (cells) cells.push(i);
+    else cellsOf.set(key, [i]);
+  }
+  return new Map(
+    [...cellsOf].map(([code, cells]) => [
+      code,
+      { code, cells, colour: middleColour(cells.map((i) => colours[i])) },
+    ]),
+  );
+}
+
+/** The bucket nearest in colour among those that `counts` accepts; the first one on ties. */
+function nearestBucket(buckets: Buckets, colour: Rgb, counts: (bucket: Bucket) => boolean) {
+  let nearest: Bucket | null = null;
+  let apart = Number.POSITIVE_INFINITY;
+  for (const bucket of buckets.values()) {
+    if (!counts(bucket)) continue;
+    const d = distance(colour, bucket.colour);
+    if (d < apart) [nearest, apart] = [bucket, d];
+  }
+  return { nearest, apart };
+}
+
+const inFirstRowOrColumn = (i: number, gcols: number): boolean => i < gcols || i % gcols === 0;
+
+/** Gives light beads that the model took for paper their code back, where many beads of that code look the same. */
+export function rescueBlanks({ setting }: EngineContext, read: CellRead): void {
+  const { gcols, medians, codes, blanked } = read;
+  if (!blanked.length || !gcols) return;
+  const buckets = bucketsOf(codes, medians);
+  const paper = paperColour(read);
+  for (const { i, p, code } of blanked) {
+    const bucket = buckets.get(codeKey(code));
+    if (p >= setting('BLANK_RESCUE_P') || !bucket || bucket.cells.length < 60) continue;
+    if (inFirstRowOrColumn(i, gcols)) continue;
+    if (distance(medians[i], bucket.colour) > 15 || distance(medians[i], paper) < 10) continue;
+    codes[i] = code;
+  }
+}
+
+/** The colour of the cells without any ink, when there are enough of them to tell. */
+function paperColour({ medians, readList }: CellRead): Rgb {
+  const read = new Set(readList);
+  const empty = medians.filter((_, i) => !read.has(i));
+  return empty.length >= 20 ? middleColour(empty) : PAPER;
+}
+
+/** Moves beads of scattered misreadings to the large code whose colour they have. */
+export function recodeByColour({ codes, medians }: CellRead): void {
+  const buckets = bucketsOf(codes, medians);
+  for (const small of buckets.values()) {
+    const size = small.cells.length;
+    if (size >= 60) continue;
+    const isHome = ({ cells }: Bucket) => cells.length >= 100 && cells.length >= 3 * size;
+    const { nearest, apart } = nearestBucket(buckets, small.colour, isHome);
+    if (nearest && apart <= 12) for (const i of small.cells) codes[i] = nearest.code;
+  }
+
+  const merged = bucketsOf(codes, medians);
+  for (const own of merged.values()) {
+    for (const i of own.cells) {
+      const isOther = (bucket: Bucket) => bucket !== own && bucket.cells.length >= 30;
+      const { nearest, apart } = nearestBucket(merged, medians[i], isOther);
+      if (nearest && apart <= 15 && distance(medians[i], own.colour) - apart >= 10) codes[i] = nearest.code;
+    }
+  }
+}
+
+/** Empties cells of the background that were read as a handful of different codes of one colour. */
+export function purgeNoise({ codes, medians, gcols, logits }: CellRead): void {
+  const buckets = [...bucketsOf(codes, medians).values()];
+  const families: { centre: Rgb; members: Bucket[] }[] = [];
+  for (const bucket of buckets) {
+    if (bucket.cells.length > 10) continue;
+    const family = families.find(({ centre }) => distance(centre, bucket.colour) <= 8);
+    if (family) family.members.push(bucket);
+    else families.push({ centre: bucket.colour, members: [bucket] });
+  }
+  const isBead = (centre: Rgb) =>
+    buckets.some(({ cells, colour }) => cells.length >= 60 && distance(colour, centre) < 20);
+
+  for (const { centre, members } of families) {
+    if (members.length < 2 || isBead(centre)) continue;
+    for (const i of members.flatMap(({ cells }) => cells)) {
+      if (distance(medians[i], centre) > 10) continue;
+      const atEdge = gcols !== undefined && inFirstRowOrColumn(i, gcols);
+      if (atEdge || !logits || logits.B[i] >= 0.05) codes[i] = null;
+    }
+  }
+}
+
+/** Empties cells of the outermost ring whose colour isn't that of their code: a ruler's numbers read as beads. */
+export function purgeEdges({ setting }: EngineContext, { cells, codes, gcols }: CellRead): void {
+  if (!gcols) return;
+  const cores = cells.map(coreColour);
+  const buckets = bucketsOf(codes, cores);
+  const lastRow = cells.length - gcols;
+  for (const [i, code] of codes.entries()) {
+    const inner = !inFirstRowOrColumn(i, gcols) && i < lastRow && (i + 1) % gcols !== 0;
+    const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
+    if (!bucket || bucket.cells.length < 30) continue;
+    if (distance(cores[i], bucket.colour) >= setting('EDGE_PURGE_DE')) codes[i] = null;
+  }
+}
+
+/** The mean of a cell's innermost 8 × 8 pixels. */
+function coreColour(cell: CellPatch): Rgb {
+  const sums = [0, 0, 0];
+  for (let y = 12; y < 20; y++) {
+    for (let x = 12; x < 20; x++) {
+      const i = (y * CELL + x) * 3;
+      for (let channel = 0; channel < 3; channel++) sums[channel] += cell[i + channel];
+    }
+  }
+  return [sums[0] / 64, sums[1] / 64, sums[2] / 64];
+}

@@ -1,0 +1,54 @@
+import type { EngineContext } from '../core/context.ts';
+import type { CellCodes } from './read.ts';
+
+/** A legend has at most this many rows. */
+export const MAX_LEGEND_ROWS = 24;
+
+/** The grid that a run works on from its cell read to its answer. */
+export interface TrimmedGrid {
+  codes: CellCodes;
+  rows: number;
+  /** Rows cut off the bottom. */
+  trimmed: number;
+  /** Cells with a code, counted only when rows were cut. */
+  filled?: number;
+}
+
+/** Cuts off a legend that the lattice ran on into. Without one the very list of codes comes back. */
+export function trimLegend(
+  { host }: EngineContext,
+  codes: CellCodes,
+  cols: number,
+  rows: number,
+): TrimmedGrid {
+  let count = rows;
+  if (!Number.isInteger(rows) || rows < 0) {
+    host.log(`[TRIMLEGEND-GUARD] ${rows} rows, ${cols} columns, ${codes.length} cells`);
+    count = Number.isFinite(rows) ? Math.max(1, Math.round(rows)) : 0;
+  }
+  const cut = legendGap(codes, cols, count);
+  if (cut === null) return { codes, rows: count, trimmed: 0 };
+  const kept = codes.slice(0, cut * cols);
+  return { codes: kept, rows: cut, trimmed: count - cut, filled: kept.filter(Boolean).length };
+}
+
+/**
+ * The empty row between a pattern and a legend below it, or null. A gap inside a picture looks much the same, so only
+ * a single empty row in the lower half counts, and only when few cells would go with it.
+ */
+export function legendGap(codes: CellCodes, cols: number, rows: number): number | null {
+  const filled = Array.from(
+    { length: rows },
+    (_, row) => codes.slice(row * cols, (row + 1) * cols).filter(Boolean).length,
+  );
+  const first = Math.max(8, Math.floor(rows / 2), rows - 1 - MAX_LEGEND_ROWS);
+  for (let row = first; row < rows - 1; row++) {
+    if (filled[row] || !filled[row - 1] || !filled[row + 1]) continue;
+    const below = filled.slice(row);
+    const above = sum(filled.slice(0, row));
+    if (below.filter(Boolean).length >= 2 && sum(below) <= Math.max(60, 0.03 * above)) return row;
+  }
+  return null;
+}
+
+const sum = (counts: number[]): number => counts.reduce((total, count) => total + count, 0);

@@ -1,0 +1,59 @@
+import { bestClass, type CellScores, LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
+
+/** The model's scores for every cell of a chart, kept so that a cell can be decoded again without the model. */
+export interface CellLogits {
+  /** Per cell a score for each letter. */
+  L: Float32Array;
+  /** Per cell a score for each number. */
+  N: Float32Array;
+  /** Per cell a score for one digit and for two. */
+  K: Float32Array;
+  /** Per cell the probability that it is empty. */
+  B: Float32Array;
+}
+
+export const createLogits = (cells: number): CellLogits => ({
+  L: new Float32Array(cells * LETTER_CLASSES),
+  N: new Float32Array(cells * NUMBER_CLASSES),
+  K: new Float32Array(cells * LENGTH_CLASSES),
+  B: new Float32Array(cells),
+});
+
+/** Stores what a batch says about its entry `from` as cell `to`; a model that doesn't judge blanks leaves `B` alone. */
+export function storeScores(
+  logits: CellLogits,
+  to: number,
+  scores: CellScores,
+  from: number,
+  blank: number | null,
+): void {
+  const copy = (target: Float32Array, source: Float32Array, classes: number) =>
+    target.set(source.subarray(from * classes, (from + 1) * classes), to * classes);
+  copy(logits.L, scores.letter, LETTER_CLASSES);
+  copy(logits.N, scores.num, NUMBER_CLASSES);
+  copy(logits.K, scores.len, LENGTH_CLASSES);
+  if (blank !== null) logits.B[to] = blank;
+}
+
+/** How far the best class leads, for the letter or the number, whichever is less sure. */
+export function readMargin(letters: Float32Array, numbers: Float32Array, cell: number): number {
+  return Math.min(
+    lead(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
+    lead(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
+  );
+}
+
+function lead(scores: Float32Array, start: number, classes: number): number {
+  const best = bestClass(scores, start, classes);
+  let second = Number.NEGATIVE_INFINITY;
+  for (let i = 0; i < classes; i++) if (i !== best && scores[start + i] > second) second = scores[start + i];
+  return scores[start + best] - second;
+}
+
+/** The probability that a softmax gives the best class. */
+export function topProbability(scores: Float32Array, start: number, classes: number): number {
+  const best = scores[start + bestClass(scores, start, classes)];
+  let sum = 0;
+  for (let i = 0; i < classes; i++) sum += Math.exp(scores[start + i] - best);
+  return 1 / sum;
+}

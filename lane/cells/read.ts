@@ -1,0 +1,143 @@
+import { CELL, cellMedian } from '../colour/stats.ts';
+import type { EngineContext } from '../core/context.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import type { CellPatch } from '../image/types.ts';
+import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
+import { isBlank } from './crop.ts';
+import { type CellLogits, createLogits, storeScores } from './logits.ts';
+import { blankProbability, codeOf, scoreCells } from './model.ts';
+import { reread, veto } from './reread.ts';
+import { chooseModel } from './routing.ts';
+import { isWatermarkOnly } from './watermark.ts';
+
+/** A code per cell, row by row; null for an empty one. */
+export type CellCodes = (string | null)[];
+
+/** A cell that the model took for empty, with the code it would have read. */
+export interface BlankedCell {
+  i: number;
+  p: number;
+  code: string;
+}
+
+/** What the passes over a chart's cells share. */
+export interface CellRead {
+  readonly cells: readonly CellPatch[];
+  /** Columns of the lattice; without them no cell has a place, and passes that ask for it do nothing. */
+  readonly gcols: number | undefined;
+  /** The colour of each cell. */
+  readonly medians: readonly ReturnType<typeof cellMedian>[];
+  /** The cells that the model reads. */
+  readonly readList: readonly number[];
+  readonly codes: CellCodes;
+  readonly logits: CellLogits | null;
+  readonly blanked: BlankedCell[];
+}
+
+export interface CellReadResult {
+  codes: CellCodes;
+  /** Cells sent to the model, however many codes came of them. */
+  filled: number;
+  logitStore: CellLogits | null;
+  /** Cells emptied because they show nothing but a watermark. */
+  wmBlanks: number;
+  /** A specialist read the chart instead of the base model. */
+  routed2: boolean;
+  routeRate: number;
+}
+
+/** Reads the bead code in every cell of a chart. */
+export async function recognizeCells(
+  ctx: EngineContext,
+  sess: ModelSession,
+  cells: readonly CellPatch[],
+  wm?: object | null,
+  pitch?: number,
+  sess2?: ModelSession | null,
+  gcols?: number,
+  forceSess2?: boolean,
+  sessHi?: ModelSession | null,
+  getCell64?: ((index: number) => CellPatch) | null,
+  sessFont?: ModelSession | null,
+  fontAnchor?: ReadonlySet<string> | null,
+): Promise<CellReadResult> {
+  const { setting } = ctx;
+  const medians = cells.map(cellMedian);
+  const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
+  const models = {
+    base: sess,
+    second: sess2 ?? null,
+    font: sessFont ?? null,
+    forceSecond: forceSess2 ?? false,
+    fontAnchor: fontAnchor ?? null,
+  };
+  const { model, routed2, routeRate } = await chooseModel(
+    ctx,
+    models,
+    inked.map((i) => cells[i]),
+  );
+
+  const read: CellRead = {
+    cells,
+    gcols,
+    medians,
+    readList: setting('INK_GATE') ? [...cells.keys()] : inked,
+    codes: cells.map(() => null),
+    logits: setting('CONSTRAINT_DECODE') ? createLogits(cells.length) : null,
+    blanked: [],
+  };
+  const wmBlanks = await mainRead(ctx, model, read, Boolean(wm), pitch);
+  if (sessHi && getCell64) await reread(ctx, read, sessHi, getCell64);
+  await veto(ctx, read);
+  if (!wm) rescueBlanks(ctx, read);
+  if (routed2 && setting('CDEC_MERGE')) {
+    recodeByColour(read);
+    if (setting('BG_PURGE')) purgeNoise(read);
+  }
+  if (setting('EDGE_PURGE')) purgeEdges(ctx, read);
+  return {
+    codes: read.codes,
+    filled: read.readList.length,
+    logitStore: read.logits,
+    wmBlanks,
+    routed2,
+    routeRate,
+  };
+}
+
+/** Decodes every cell of the read list, and answers how many turned out to show nothing but a watermark. */
+async function mainRead(
+  ctx: EngineContext,
+  model: ModelSession,
+  { cells, readList, codes, logits, blanked }: CellRead,
+  watermarked: boolean,
+  pitch?: number,
+): Promise<number> {
+  const { setting } = ctx;
+  const chunk = setting('CELL_CHUNK');
+  const blankFrom = setting('BLANK_TH');
+  const keepBlanked = setting('BLANK_RESCUE');
+  let watermarkOnly = 0;
+  for (let start = 0; start < readList.length; start += chunk) {
+    const batch = readList.slice(start, start + chunk);
+    const scores = await scoreCells(
+      model,
+      batch.map((i) => cells[i]),
+      CELL,
+    );
+    for (const [j, i] of batch.entries()) {
+      const p = blankProbability(scores, j);
+      const blank = p !== null && p >= blankFrom;
+      if (watermarked && p !== null && !blank && isWatermarkOnly(ctx, cells[i], p, pitch)) {
+        watermarkOnly++;
+        continue;
+      }
+      const code = codeOf(scores, j);
+      if (!blank) codes[i] = code;
+      else if (keepBlanked) blanked.push({ i, p, code });
+      else continue;
+      if (logits) storeScores(logits, i, scores, j, p);
+    }
+  }
+  return watermarkOnly;
+}

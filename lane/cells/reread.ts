@@ -1,0 +1,71 @@
+import { CELL } from '../colour/stats.ts';
+import type { EngineContext } from '../core/context.ts';
+import { openExtraModel } from '../core/model-sessions.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import type { CellPatch } from '../image/types.ts';
+import { type CellLogits, readMargin, storeScores } from './logits.ts';
+import { blankProbability, codeOf, scoreCells } from './model.ts';
+import type { CellCodes, CellRead } from './read.ts';
+
+/** The cells whose code was read with a margin below `limit`, the least sure ones first. */
+function unsureCells(codes: CellCodes, { L, N }: CellLogits, limit: number): number[] {
+  return codes
+    .flatMap((code, i) => (code === null ? [] : [{ i, margin: readMargin(L, N, i) }]))
+    .filter(({ margin }) => margin < limit)
+    .sort((a, b) => a.margin - b.margin)
+    .map(({ i }) => i);
+}
+
+/** Reads unsure cells again at twice the size; a code changes only where that reading is sure. */
+export async function reread(
+  ctx: EngineContext,
+  { codes, logits }: CellRead,
+  model: ModelSession,
+  getCell64: (index: number) => CellPatch,
+): Promise<void> {
+  const { setting, host } = ctx;
+  if (!setting('REREAD64') || !logits) return;
+  const unsure = unsureCells(codes, logits, setting('REREAD_GLO')).slice(0, setting('REREAD_MAX'));
+  const chunk = setting('REREAD_CHUNK');
+  const deadline = host.now() + setting('REREAD_MS');
+  try {
+    for (let start = 0; start < unsure.length && host.now() < deadline; start += chunk) {
+      const batch = unsure.slice(start, start + chunk);
+      const scores = await scoreCells(model, batch.map(getCell64), 64);
+      for (const [j, i] of batch.entries()) {
+        const code = codeOf(scores, j);
+        if (code === codes[i] || readMargin(scores.letter, scores.num, j) < setting('REREAD_HI')) continue;
+        codes[i] = code;
+        storeScores(logits, i, scores, j, blankProbability(scores, j));
+      }
+    }
+  } catch {
+    // A second opinion is welcome, not needed: what was changed so far stands.
+  }
+}
+
+/** Empties unsure cells that another model is certain are blank. */
+export async function veto(ctx: EngineContext, { cells, codes, logits }: CellRead): Promise<void> {
+  const { setting } = ctx;
+  if (!setting('CELL_VETO') || !logits) return;
+  try {
+    const model = await openExtraModel(ctx, 'cellVeto', setting('CELL_VETO_MODEL'));
+    const unsure = unsureCells(codes, logits, setting('CELL_VETO_GLO'));
+    const chunk = setting('CELL_VETO_CHUNK');
+    for (let start = 0; start < unsure.length; start += chunk) {
+      const batch = unsure.slice(start, start + chunk);
+      const scores = await scoreCells(
+        model,
+        batch.map((i) => cells[i]),
+        CELL,
+      );
+      for (const [j, i] of batch.entries()) {
+        if ((blankProbability(scores, j) ?? 0) < setting('CELL_VETO_P')) continue;
+        codes[i] = null;
+        logits.B[i] = 1;
+      }
+    }
+  } catch {
+    // Without that model, or when it fails, the cells stay as they were read.
+  }
+}
