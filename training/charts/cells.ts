@@ -1,0 +1,115 @@
+import type { SKRSContext2D } from '@napi-rs/canvas';
+import { css, grey, type Rgb, WHITE } from './colours.ts';
+import { cssFont } from './fonts.ts';
+import { inkOn, type Look, printedAs } from './look.ts';
+import type { Pattern } from './pattern.ts';
+
+/** Where column or row `index` starts when the grid starts at `start`: on a whole pixel, as apps draw. */
+export const edge = (start: number, index: number, pitch: number): number =>
+  Math.round(start + index * pitch);
+
+/** Font size and baseline that put a code of three characters into the middle of a cell. */
+export function fitCode(ctx: SKRSContext2D, look: Look, room = 0.92) {
+  let size = look.codeSize * look.pitch;
+  ctx.font = cssFont(look.face, size);
+  const width = ctx.measureText('M28').width;
+  if (width > room * look.pitch) size *= (room * look.pitch) / width;
+  ctx.font = cssFont(look.face, size);
+  const { actualBoundingBoxAscent: ascent } = ctx.measureText('H');
+  return { size, letterHeight: ascent, baseline: look.pitch / 2 + ascent / 2 };
+}
+
+/** Draws beads, codes and grid lines; answers how high the codes' letters are. */
+export function drawCells(ctx: SKRSContext2D, look: Look, pattern: Pattern, x0: number, y0: number): number {
+  const { cols, rows, pitch } = look;
+  const { letterHeight, baseline } = fitCode(ctx, look);
+  ctx.textAlign = 'center';
+  for (let row = 0; row < rows; row++) {
+    const y = edge(y0, row, pitch);
+    const h = edge(y0, row + 1, pitch) - y;
+    for (let column = 0; column < cols; column++) {
+      const x = edge(x0, column, pitch);
+      const w = edge(x0, column + 1, pitch) - x;
+      const number = pattern[row * cols + column];
+      if (number < 0) {
+        drawEmpty(ctx, look, x, y, w, h);
+        continue;
+      }
+      const bead = look.beads[number];
+      drawBead(ctx, look, bead.colour, x, y, w, h);
+      if (look.printed) {
+        ctx.fillStyle = inkOn(bead.colour, look);
+        ctx.fillText(printedAs(bead.code, look.padded), x + w / 2, y + baseline);
+      }
+    }
+  }
+  if (look.lines) drawLines(ctx, look, look.lines, x0, y0);
+  return letterHeight;
+}
+
+function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: number, w: number, h: number) {
+  ctx.fillStyle = css(colour);
+  if (look.cell === 'round') {
+    ctx.beginPath();
+    ctx.arc(x + w / 2, y + h / 2, Math.min(w, h) / 2 - 0.5, 0, 2 * Math.PI);
+    ctx.fill();
+    return;
+  }
+  const gutter = look.cell === 'gutter' ? Math.max(1, Math.round(look.pitch * 0.05)) : 0;
+  ctx.fillRect(x + gutter, y + gutter, w - 2 * gutter, h - 2 * gutter);
+}
+
+function drawEmpty(ctx: SKRSContext2D, { empty, pitch }: Look, x: number, y: number, w: number, h: number) {
+  if (empty === 'paper') return;
+  ctx.fillStyle = css(empty === 'grey' ? grey(228) : WHITE);
+  ctx.fillRect(x, y, w, h);
+  ctx.fillStyle = ctx.strokeStyle = css(grey(205));
+  if (empty === 'checkers') {
+    const half = Math.round(pitch / 2);
+    ctx.fillRect(x, y, half, half);
+    ctx.fillRect(x + half, y + half, w - half, h - half);
+  } else if (empty === 'dot') {
+    ctx.beginPath();
+    ctx.arc(x + w / 2, y + h / 2, pitch * 0.1, 0, 2 * Math.PI);
+    ctx.fill();
+  } else if (empty === 'cross') {
+    ctx.lineWidth = 1;
+    ctx.beginPath();
+    ctx.moveTo(x + 2, y + 2);
+    ctx.lineTo(x + w - 2, y + h - 2);
+    ctx.moveTo(x + w - 2, y + 2);
+    ctx.lineTo(x + 2, y + h - 2);
+    ctx.stroke();
+  }
+}
+
+/** The centre of a line drawn over the edge between two cells, which lies half a pixel off for odd widths. */
+export const lineCentre = (width: number): number => (width % 2) / 2;
+
+function drawLines(
+  ctx: SKRSContext2D,
+  look: Look,
+  lines: NonNullable<Look['lines']>,
+  x0: number,
+  y0: number,
+) {
+  const { cols, rows, pitch } = look;
+  const width = edge(x0, cols, pitch) - x0;
+  const height = edge(y0, rows, pitch) - y0;
+  const isBold = (index: number, last: number) =>
+    (lines.framed && (index === 0 || index === last)) ||
+    (lines.boldEvery > 0 && index % lines.boldEvery === 0);
+  // Thin lines first, so that bold ones aren't cut.
+  for (const bold of [false, true]) {
+    const thick = bold ? lines.boldWidth : lines.width;
+    ctx.fillStyle = css(bold ? lines.boldColour : lines.colour);
+    for (let column = 0; column <= cols; column++) {
+      if (isBold(column, cols) !== bold) continue;
+      ctx.fillRect(edge(x0, column, pitch) - Math.floor(thick / 2), y0, thick, height + 1);
+    }
+    for (let row = 0; row <= rows; row++) {
+      if (isBold(row, rows) !== bold) continue;
+      ctx.fillRect(x0, edge(y0, row, pitch) - Math.floor(thick / 2), width + 1, thick);
+    }
+  }
+}

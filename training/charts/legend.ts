@@ -1,0 +1,137 @@
+import type { SKRSContext2D } from '@napi-rs/canvas';
+import { type Bead, css, grey, lumaOf, mix, WHITE } from './colours.ts';
+import { cssFont } from './fonts.ts';
+import { inkOn, type LegendKind, type Look, printedAs } from './look.ts';
+import type { Random } from './random.ts';
+import type { Box, LegendEntry } from './truth.ts';
+
+export interface CountedBead extends Bead {
+  count: number;
+}
+
+/** Sizes of one entry in pixels. The field is the coloured area; the rest of the entry is paper. */
+interface EntryStyle {
+  text: number;
+  field: { w: number; h: number };
+  /** From one entry to the next. */
+  stepX: number;
+  stepY: number;
+  radius: number;
+  outlined: boolean;
+  prefix: string;
+}
+
+export interface PlannedLegend {
+  height: number;
+  /** Draws the legend with its top-left corner there. */
+  draw(ctx: SKRSContext2D, x: number, y: number): LegendEntry[];
+}
+
+function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look): EntryStyle {
+  const kind = look.legend;
+  const text = look.legendText;
+  ctx.font = cssFont(look.face, text);
+  const width = (sample: string) => ctx.measureText(sample).width;
+  const h = Math.round(text * (kind === 'chips' ? random.between(1.3, 1.7) : random.between(1.5, 2.4)));
+  const code = width('M28');
+  const w = {
+    none: 0,
+    blocks: Math.max(h, code + text * random.between(0.4, 1.4)),
+    bars: Math.max(h, code + text * 0.3),
+    wide: Math.max(2.1 * h, 1.5 * h + width('8888') + text * random.between(0.4, 1)),
+    badges: 2 * Math.max(code, width('8888')) + text * random.between(0.8, 1.6),
+    capsules: width('M28 (8888)') + h * random.between(0.5, 1),
+    chips: width('M28(8888)') + h * random.between(0.4, 0.8),
+    list: h,
+  }[kind];
+  const gap = kind === 'bars' ? 0 : text * random.between(0.4, 1.4);
+  const beside = kind === 'list' ? width('M28 × 8888') + text * 0.5 : 0;
+  const below = kind === 'blocks' ? text * random.between(1.2, 1.5) : 0;
+  const field = { w: Math.round(w), h };
+  return {
+    text,
+    field,
+    stepX: Math.round(field.w + beside + gap),
+    stepY: Math.round(h + below + (kind === 'bars' ? 0 : Math.max(4, gap * 0.7))),
+    radius: cornerRadius(random, kind, h),
+    outlined: kind === 'badges' || random.chance(0.3),
+    prefix: random.pick(['x', 'x', '×', '']),
+  };
+}
+
+function cornerRadius(random: Random, kind: LegendKind, h: number): number {
+  if (kind === 'capsules') return h / 2;
+  if (kind === 'chips') return h * random.between(0.2, 0.5);
+  return kind !== 'bars' && random.chance(0.35) ? h * random.between(0.08, 0.25) : 0;
+}
+
+export function planLegend(
+  random: Random,
+  ctx: SKRSContext2D,
+  look: Look,
+  beads: readonly CountedBead[],
+  width: number,
+): PlannedLegend {
+  if (look.legend === 'none' || !beads.length) return { height: 0, draw: () => [] };
+  const style = chooseEntryStyle(random, ctx, look);
+  const perRow = Math.max(1, Math.floor((width + style.stepX - style.field.w) / style.stepX));
+  return {
+    height: Math.ceil(beads.length / perRow) * style.stepY,
+    draw: (target, x, y) =>
+      beads.map((bead, i) => {
+        const box: Box = {
+          x: x + (i % perRow) * style.stepX,
+          y: y + Math.floor(i / perRow) * style.stepY,
+          ...style.field,
+        };
+        drawEntry(target, look, style, bead, box);
+        return { code: bead.code, count: bead.count, colour: bead.colour, box };
+      }),
+  };
+}
+
+function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: CountedBead, box: Box): void {
+  const { x, y, w, h } = box;
+  drawField(ctx, style, bead, box);
+  ctx.font = cssFont(look.face, style.text);
+  const baseline = y + h / 2 + ctx.measureText('H').actualBoundingBoxAscent / 2;
+  const code = printedAs(bead.code, look.padded);
+  const ink = inkOn(bead.colour, { ...look, inkStrength: 1 });
+  const write = (text: string, at: number, colour: string, align: 'left' | 'center' = 'center') => {
+    ctx.fillStyle = colour;
+    ctx.textAlign = align;
+    ctx.fillText(text, at, baseline);
+  };
+  if (look.legend === 'capsules') write(`${code} (${bead.count})`, x + w / 2, ink);
+  else if (look.legend === 'chips') write(`${code}(${bead.count})`, x + w / 2, ink);
+  else if (look.legend === 'list') {
+    write(`${code} ${style.prefix}${bead.count}`, x + w + style.text * 0.5, css(look.text), 'left');
+  } else if (look.legend === 'wide') {
+    write(code, x + h * 0.2, ink, 'left');
+    write(String(bead.count), x + (w + 1.5 * h) / 2, ink);
+  } else if (look.legend === 'badges') {
+    ctx.fillStyle = css(WHITE);
+    ctx.fillRect(x + w / 2, y + 1, w / 2 - Math.max(1, style.radius), h - 2);
+    write(code, x + w / 4, ink);
+    write(String(bead.count), x + w * 0.73, css(look.text));
+  } else write(code, x + w / 2, ink);
+
+  if (look.legend === 'blocks') {
+    ctx.fillStyle = css(look.text);
+    ctx.font = cssFont(look.face, style.text * 0.85);
+    ctx.fillText(style.prefix + bead.count, x + w / 2, y + h + style.text);
+  }
+}
+
+function drawField(ctx: SKRSContext2D, style: EntryStyle, { colour }: Bead, { x, y, w, h }: Box): void {
+  ctx.beginPath();
+  ctx.roundRect(x, y, w, h, style.radius);
+  ctx.fillStyle = css(colour);
+  ctx.fill();
+  if (!style.outlined) return;
+  ctx.lineWidth = 1;
+  ctx.strokeStyle = css(lumaOf(colour) > 225 ? grey(170) : mix(colour, grey(90), 0.5));
+  ctx.beginPath();
+  ctx.roundRect(x + 0.5, y + 0.5, w - 1, h - 1, style.radius);
+  ctx.stroke();
+}

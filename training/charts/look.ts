@@ -1,0 +1,179 @@
+import { BEADS, type Bead, BLACK, css, grey, lumaOf, mix, type Rgb, WHITE } from './colours.ts';
+import type { Face } from './fonts.ts';
+import type { Random } from './random.ts';
+
+export type LegendKind =
+  | 'none'
+  /** Separate blocks with the code, "x" and the quantity below on the paper. */
+  | 'blocks'
+  /** Wide blocks: code at the left, quantity right of it. */
+  | 'wide'
+  /** "E1 (253)" in a pill. */
+  | 'capsules'
+  /** Code on the bead's colour, quantity on a bright half. */
+  | 'badges'
+  /** Small rounded chips right under the grid. */
+  | 'chips'
+  /** A row of joined colour fields. */
+  | 'bars'
+  /** A colour square with the text beside it. */
+  | 'list';
+
+export interface Sides {
+  left: boolean;
+  right: boolean;
+  top: boolean;
+  bottom: boolean;
+}
+
+/** What one chart looks like. Every part of the page draws from this one record. */
+export interface Look {
+  cols: number;
+  rows: number;
+  /** Width of a cell as drawn, in pixels. */
+  pitch: number;
+  beads: Bead[];
+  face: Face;
+  printed: boolean;
+  padded: boolean;
+  /** Height of the code's font, as a share of the pitch. */
+  codeSize: number;
+  /** From this brightness of the bead on its code is dark. */
+  darkInkFrom: number;
+  /** How strongly codes stand out from their bead, up to 1. */
+  inkStrength: number;
+  cell: 'square' | 'gutter' | 'round';
+  /** What an empty cell shows. */
+  empty: 'paper' | 'white' | 'grey' | 'checkers' | 'cross' | 'dot';
+  paper: Rgb;
+  text: Rgb;
+  lines: null | {
+    width: number;
+    colour: Rgb;
+    boldEvery: number;
+    boldWidth: number;
+    boldColour: Rgb;
+    framed: boolean;
+  };
+  /** Empty cells around the pattern. */
+  border: number;
+  rulers: Sides;
+  legend: LegendKind;
+  /** Height of the legend's font in pixels. */
+  legendText: number;
+  title: boolean;
+  /** Bars and buttons of the phone around the chart. */
+  screen: boolean;
+  watermark: boolean;
+}
+
+function chooseBeads(random: Random): Bead[] {
+  const count = random.chance(0.2) ? random.whole(2, 5) : random.whole(5, 40);
+  const chosen = new Set<Bead>();
+  while (chosen.size < count) {
+    // Shades of one colour carry neighbouring codes, and patterns use several of them.
+    const first = random.whole(0, BEADS.length - 1);
+    for (let i = 0; i < random.whole(1, 4) && first + i < BEADS.length && chosen.size < count; i++) {
+      chosen.add(BEADS[first + i]);
+    }
+  }
+  const beads = [...chosen];
+  const darkest = beads.reduce((a, b) => (lumaOf(b.colour) < lumaOf(a.colour) ? b : a));
+  return [darkest, ...beads.filter((bead) => bead !== darkest)];
+}
+
+function chooseLines(random: Random, pitch: number): Look['lines'] {
+  const width =
+    pitch < 16 || random.chance(0.65) ? 1 : random.whole(1, Math.max(1, Math.round(pitch * 0.07)));
+  const colour = random.chance(0.75) ? grey(random.whole(0, 225)) : random.pick(BEADS).colour;
+  return {
+    width,
+    colour,
+    boldEvery: random.pick([0, 0, 5, 10, 10]),
+    boldWidth: width + random.whole(1, 2),
+    boldColour: random.chance(0.5)
+      ? colour
+      : random.chance(0.5)
+        ? grey(random.whole(0, 130))
+        : random.pick(BEADS).colour,
+    framed: random.chance(0.35),
+  };
+}
+
+function chooseRulers(random: Random): Sides {
+  const all = (on: boolean): Sides => ({ left: on, right: on, top: on, bottom: on });
+  const kind = random.weighted({ none: 30, all: 32, corner: 22, some: 16 });
+  if (kind === 'none') return all(false);
+  if (kind === 'all') return all(true);
+  if (kind === 'corner') return { ...all(false), left: true, top: true };
+  return {
+    left: random.chance(0.5),
+    right: random.chance(0.5),
+    top: random.chance(0.5),
+    bottom: random.chance(0.5),
+  };
+}
+
+function choosePaper(random: Random): Rgb {
+  const kind = random.weighted({ white: 55, tinted: 35, grey: 10 });
+  if (kind === 'white') return WHITE;
+  if (kind === 'grey') return grey(random.whole(200, 245));
+  return [random.whole(230, 255), random.whole(230, 255), random.whole(230, 255)];
+}
+
+/** Any chart that pattern apps and people make, with what `wish` names as wished. */
+export function chooseLook(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Look {
+  const cols = wish.cols ?? Math.round(random.size(random.chance(0.1) ? 6 : 16, 140));
+  const rows = wish.rows ?? (random.chance(0.35) ? cols : clamp(cols * random.size(0.6, 1.7), 6, 140));
+  // Whole pixels mostly, since apps draw so; pictures are rescaled later.
+  const widest = Math.min(64, 2600 / Math.max(cols, rows));
+  const drawn = random.size(Math.min(14, widest), widest);
+  const pitch = wish.pitch ?? (random.chance(0.85) ? Math.round(drawn) : drawn);
+  const lines = random.chance(0.87) ? chooseLines(random, pitch) : null;
+  return {
+    cols,
+    rows,
+    pitch,
+    beads: chooseBeads(random),
+    face: random.pick(faces),
+    printed: random.chance(0.88),
+    padded: random.chance(0.25),
+    codeSize: random.between(0.34, 0.6),
+    darkInkFrom: random.between(100, 165),
+    inkStrength: random.chance(0.7) ? 1 : random.between(0.5, 1),
+    cell: pitch < 12 ? 'square' : random.weighted({ square: 82, gutter: 11, round: 7 }),
+    empty: random.weighted({ paper: 50, white: 27, grey: 8, checkers: 8, cross: 4, dot: 3 }),
+    paper: choosePaper(random),
+    text: grey(random.whole(0, 90)),
+    lines,
+    border: lines && random.chance(0.5) ? random.whole(1, 4) : 0,
+    rulers: chooseRulers(random),
+    legend: random.weighted({
+      none: 12,
+      blocks: 26,
+      wide: 12,
+      capsules: 14,
+      badges: 8,
+      chips: 12,
+      bars: 6,
+      list: 10,
+    }),
+    legendText: Math.round(random.size(11, Math.max(14, Math.min(44, pitch * Math.max(cols, rows) * 0.035)))),
+    title: random.chance(0.7),
+    screen: random.chance(0.2),
+    watermark: random.chance(0.1),
+    ...wish,
+  };
+}
+
+const clamp = (value: number, low: number, high: number) => Math.round(Math.max(low, Math.min(high, value)));
+
+/** The ink that a code is printed with on a bead's colour. */
+export function inkOn(colour: Rgb, look: Pick<Look, 'darkInkFrom' | 'inkStrength'>): string {
+  const full = lumaOf(colour) >= look.darkInkFrom ? BLACK : WHITE;
+  return css(mix(colour, full, look.inkStrength));
+}
+
+export function printedAs(code: string, padded: boolean): string {
+  return padded && code.length === 2 ? `${code[0]}0${code[1]}` : code;
+}

@@ -1,0 +1,103 @@
+import type { PixelImage } from '../../lane/image/types.ts';
+import type { Random } from './random.ts';
+
+type Point = readonly [x: number, y: number];
+
+/** How a sheet lies under the camera: turned a little, one side a little nearer. */
+export interface Tilt {
+  angle: number;
+  nearerX: number;
+  nearerY: number;
+}
+
+/** At most `drift` pixels off its place anywhere on the picture. */
+export function chooseTilt(random: Random, { w, h }: PixelImage, drift: number): Tilt {
+  const reach = Math.max(w, h) / 2;
+  const most = (0.6 * drift) / reach;
+  return {
+    angle: random.between(-most, most),
+    nearerX: (random.between(-most, most) * 0.5) / reach,
+    nearerY: (random.between(-most, most) * 0.5) / reach,
+  };
+}
+
+/** Where a point of the photograph lies on the sheet. */
+function sheetPoint(tilt: Tilt, { w, h }: PixelImage, [x, y]: Point): Point {
+  const u = x - w / 2;
+  const v = y - h / 2;
+  const depth = 1 + tilt.nearerX * u + tilt.nearerY * v;
+  const cos = Math.cos(tilt.angle);
+  const sin = Math.sin(tilt.angle);
+  return [w / 2 + (cos * u - sin * v) / depth, h / 2 + (sin * u + cos * v) / depth];
+}
+
+/** Where a point of the sheet lies on the photograph. The tilt is slight, so a few steps settle it. */
+export function photoPoint(tilt: Tilt, picture: PixelImage, [x, y]: Point): Point {
+  let at: Point = [x, y];
+  for (let step = 0; step < 8; step++) {
+    const [sheetX, sheetY] = sheetPoint(tilt, picture, at);
+    at = [at[0] + x - sheetX, at[1] + y - sheetY];
+  }
+  return at;
+}
+
+export function tiltPicture(picture: PixelImage, tilt: Tilt): PixelImage {
+  const { rgb, w, h } = picture;
+  const out = new Uint8Array(rgb.length);
+  let to = 0;
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      const [sheetX, sheetY] = sheetPoint(tilt, picture, [x + 0.5, y + 0.5]);
+      const u = Math.max(0, Math.min(w - 1.001, sheetX - 0.5));
+      const v = Math.max(0, Math.min(h - 1.001, sheetY - 0.5));
+      const left = Math.floor(u);
+      const top = Math.floor(v);
+      const fx = u - left;
+      const fy = v - top;
+      const at = (top * w + left) * 3;
+      const below = at + w * 3;
+      for (let i = 0; i < 3; i++) {
+        const upper = rgb[at + i] * (1 - fx) + rgb[at + i + 3] * fx;
+        const lower = rgb[below + i] * (1 - fx) + rgb[below + i + 3] * fx;
+        out[to++] = upper * (1 - fy) + lower * fy + 0.5;
+      }
+    }
+  }
+  return { rgb: out, w, h };
+}
+
+/** Uneven light, a warm or cold cast, a shadow or a glare, and the camera's noise. */
+export function relight(random: Random, { rgb, w, h }: PixelImage): PixelImage {
+  const out = new Uint8Array(rgb.length);
+  const level = random.between(0.6, 1.05);
+  const slopeX = random.normal(0.18);
+  const slopeY = random.normal(0.18);
+  const warmth = random.normal(random.chance(0.3) ? 0.12 : 0.04);
+  const cast = [1 + warmth, 1 + random.normal(0.02), 1 - warmth];
+  const haze = random.between(0, 20);
+  const noise = random.chance(0.8) ? random.between(1, 9) : 0;
+  const spot = { x: random.share(), y: random.share(), size: random.between(0.02, 0.2), light: 0 };
+  if (random.chance(0.35))
+    spot.light = random.chance(0.7) ? -random.between(0.1, 0.4) : random.between(0.05, 0.3);
+  const grain = noiseTable(random);
+  let seed = random.whole(0, grain.length - 1);
+  let at = 0;
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      const u = x / w;
+      const v = y / h;
+      let light = level * (1 + slopeX * (u - 0.5) + slopeY * (v - 0.5));
+      if (spot.light) {
+        light *= 1 + spot.light * Math.exp(-((u - spot.x) ** 2 + (v - spot.y) ** 2) / spot.size);
+      }
+      for (let i = 0; i < 3; i++, at++) {
+        seed = (Math.imul(seed, 1103515245) + 12345) & 0x7fffffff;
+        const value = rgb[at] * light * cast[i] + haze + noise * grain[(seed >>> 12) % grain.length];
+        out[at] = Math.max(0, Math.min(255, value));
+      }
+    }
+  }
+  return { rgb: out, w, h };
+}
+
+const noiseTable = (random: Random) => Float32Array.from({ length: 4096 }, () => random.normal(1));

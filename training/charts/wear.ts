@@ -1,0 +1,71 @@
+import { chooseTilt, photoPoint, relight, tiltPicture } from './photo.ts';
+import { blur, recompress, resize, type Smoothing } from './pixels.ts';
+import type { Random } from './random.ts';
+import type { Chart, ChartTruth } from './truth.ts';
+
+type MovePoint = (x: number, y: number) => readonly [number, number];
+
+/** The truth of a chart whose picture was moved or scaled; the lattice is the one that fits its middle lines. */
+function moveTruth(truth: ChartTruth, move: MovePoint, scale: number): ChartTruth {
+  const { lattice } = truth;
+  const right = lattice.originX + lattice.cols * lattice.pitchX;
+  const bottom = lattice.originY + lattice.rows * lattice.pitchY;
+  const middleX = (lattice.originX + right) / 2;
+  const middleY = (lattice.originY + bottom) / 2;
+  const [x0] = move(lattice.originX, middleY);
+  const [x1] = move(right, middleY);
+  const [, y0] = move(middleX, lattice.originY);
+  const [, y1] = move(middleX, bottom);
+  return {
+    ...truth,
+    lattice: {
+      ...lattice,
+      originX: x0,
+      originY: y0,
+      pitchX: (x1 - x0) / lattice.cols,
+      pitchY: (y1 - y0) / lattice.rows,
+    },
+    letterHeight: truth.letterHeight * scale,
+    legend: truth.legend.map((entry) => {
+      const { x, y, w, h } = entry.box;
+      const [left, top] = move(x, y);
+      const [boxRight, boxBottom] = move(x + w, y + h);
+      return { ...entry, box: { x: left, y: top, w: boxRight - left, h: boxBottom - top } };
+    }),
+  };
+}
+
+/** The chart in another size, as messengers and browsers leave it. */
+export function rescaled({ picture, truth }: Chart, scale: number, smoothing: Smoothing): Chart {
+  const w = Math.round(picture.w * scale);
+  const h = Math.round(picture.h * scale);
+  return {
+    picture: resize(picture, w, h, smoothing),
+    truth: moveTruth(truth, (x, y) => [(x * w) / picture.w, (y * h) / picture.h], scale),
+  };
+}
+
+/** Sent on and saved a few times: scaled by an odd factor, softened, compressed once or twice. */
+export function passAround(random: Random, chart: Chart, scale: number): Chart {
+  const worn =
+    Math.abs(scale - 1) > 0.002
+      ? rescaled(chart, scale, random.pick(['low', 'medium', 'high', 'high']))
+      : chart;
+  let { picture } = worn;
+  if (random.chance(0.2)) picture = blur(picture, random.between(0.3, 0.7));
+  if (random.chance(0.85)) picture = recompress(picture, random.between(55, 95));
+  if (random.chance(0.3)) picture = recompress(picture, random.between(60, 95));
+  return { picture, truth: worn.truth };
+}
+
+/** Photographed by hand from a sheet or a screen; no cell moves further than `drift` cells from its place. */
+export function photographed(random: Random, chart: Chart, drift = 0.12): Chart {
+  const { pitchX, pitchY } = chart.truth.lattice;
+  const pitch = Math.min(pitchX, pitchY);
+  const tilt = chooseTilt(random, chart.picture, drift * pitch);
+  let picture = tiltPicture(chart.picture, tilt);
+  if (random.chance(0.7)) picture = blur(picture, Math.max(0.3, Math.abs(random.normal(0.025)) * pitch));
+  picture = recompress(relight(random, picture), random.between(60, 95));
+  const truth = moveTruth(chart.truth, (x, y) => photoPoint(tilt, chart.picture, [x, y]), 1);
+  return { picture, truth: { ...truth, tags: [...truth.tags, 'photo'] } };
+}
