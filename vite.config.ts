@@ -40,6 +40,7 @@ export default defineConfig({
     assetsInlineLimit: 4096,
     chunkSizeWarningLimit: 2000,
     modulePreload: false,
+    cssCodeSplit: false, // else a classic script would bring the styles, too late for the first picture
     rolldownOptions: { output: { format: 'iife' } },
   },
   test: {

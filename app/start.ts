@@ -1,1 +1,40 @@
-document.body.dataset.ready = '1';
+import './look/tokens.css';
+import './look/pieces.css';
+import './look/icons.css';
+import './shell/layers.css';
+import './shell/frame.css';
+import './shell/feedback.css';
+import './shell/loading.css';
+import './shell/home/home.css';
+import './pattern/editor/editor.css';
+import { startPatternCanvas } from './pattern/editor/canvas.ts';
+import { startColours } from './pattern/editor/colours.ts';
+import { startConversion } from './pattern/editor/convert.ts';
+import { startFeedback } from './shell/feedback.ts';
+import { startHome } from './shell/home/home.ts';
+
+const revealPage = () => document.body.classList.add('revealed');
+
+function startServiceWorker(): void {
+  if (!('serviceWorker' in navigator) || !import.meta.env.PROD) return;
+  navigator.serviceWorker.register('./sw.js').catch(() => {});
+}
+
+/** In page order. Each starts on its own: one that fails leaves the others running. */
+const STARTS = [
+  startFeedback,
+  startPatternCanvas,
+  startColours,
+  startConversion,
+  startServiceWorker,
+  startHome,
+  revealPage,
+];
+
+for (const start of STARTS) {
+  try {
+    start();
+  } catch (error) {
+    console.error('[start]', start.name, error);
+  }
+}

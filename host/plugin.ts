@@ -1,20 +1,41 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import type { Connect, Plugin } from 'vite';
+import { createPhones } from './phone/phone.ts';
 
-const api = new Hono().basePath('/host');
+/** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing there. */
+const dataFolder = (): string =>
+  process.env.DATA_DIR ?? (process.env.VITEST ? mkdtempSync(join(tmpdir(), 'beads-')) : 'data');
 
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {
-  const listener = getRequestListener(api.fetch);
-  const mount = (middlewares: Connect.Server) =>
+  const mount = (middlewares: Connect.Server) => {
+    const host = new Hono().basePath('/api').route('/phone', createPhones(join(dataFolder(), 'phones')));
+    const listener = getRequestListener(host.fetch);
     middlewares.use((request, response, next) => {
-      if (request.url?.startsWith('/host/')) void listener(request, response);
+      if (request.url?.startsWith('/api/')) void listener(request, response);
       else next();
     });
+  };
   return {
     name: 'surroundings',
-    configureServer: (server) => void mount(server.middlewares),
-    configurePreviewServer: (server) => void mount(server.middlewares),
+    transformIndexHtml: {
+      order: 'pre',
+      handler: (_html, { server }) =>
+        server
+          ? [
+              {
+                tag: 'script',
+                attrs: { type: 'module', src: '/host/phone/bridges.ts' },
+                injectTo: 'head-prepend',
+              },
+            ]
+          : [],
+    },
+    configureServer: (server) => mount(server.middlewares),
+    configurePreviewServer: (server) => mount(server.middlewares),
   };
 }

@@ -36,8 +36,30 @@ export function rgbToLab(red: number, green: number, blue: number): Lab {
   );
 }
 
+const sRgbChannel = (light: number): number => {
+  const share = light > 0.0031308 ? 1.055 * light ** (1 / 2.4) - 0.055 : 12.92 * light;
+  return Math.min(255, Math.max(0, Math.round(share * 255)));
+};
+const fromLabCurve = (f: number): number => (f ** 3 > 0.008856 ? f ** 3 : (f - 16 / 116) / 7.787);
+
+/** The nearest whole sRGB channels; colours outside sRGB are clamped to it. */
+export function labToRgb([lightness, a, b]: Lab): Rgb {
+  const middle = (lightness + 16) / 116;
+  const x = 0.95047 * fromLabCurve(middle + a / 500);
+  const y = fromLabCurve(middle);
+  const z = 1.08883 * fromLabCurve(middle - b / 200);
+  return [
+    sRgbChannel(3.2404542 * x - 1.5371385 * y - 0.4985314 * z),
+    sRgbChannel(-0.969266 * x + 1.8760108 * y + 0.041556 * z),
+    sRgbChannel(0.0556434 * x - 0.2040259 * y + 1.0572252 * z),
+  ];
+}
+
 const DEGREE = Math.PI / 180;
 const POW25_7 = 25 ** 7;
+/** Much quicker than the power operator, and the most frequent sum of all. */
+const toThe7th = (x: number): number => x * x * x * (x * x * x) * x;
+const length = (x: number, y: number): number => Math.sqrt(x * x + y * y);
 const hueAngle = (b: number, a: number): number => {
   const angle = Math.atan2(b, a) / DEGREE;
   return angle < 0 ? angle + 360 : angle;
@@ -47,10 +69,10 @@ const hueAngle = (b: number, a: number): number => {
 export function ciede2000(first: Lab, second: Lab): number {
   const [l1, a1, b1] = first;
   const [l2, a2, b2] = second;
-  const meanChromaRaw7 = ((Math.hypot(a1, b1) + Math.hypot(a2, b2)) / 2) ** 7;
+  const meanChromaRaw7 = toThe7th((length(a1, b1) + length(a2, b2)) / 2);
   const stretch = 1.5 - 0.5 * Math.sqrt(meanChromaRaw7 / (meanChromaRaw7 + POW25_7));
-  const c1 = Math.hypot(a1 * stretch, b1);
-  const c2 = Math.hypot(a2 * stretch, b2);
+  const c1 = length(a1 * stretch, b1);
+  const c2 = length(a2 * stretch, b2);
   const h1 = hueAngle(b1, a1 * stretch);
   const h2 = hueAngle(b2, a2 * stretch);
 
@@ -77,7 +99,7 @@ export function ciede2000(first: Lab, second: Lab): number {
   const lightness = (l2 - l1) / (1 + (0.015 * fromMiddle) / Math.sqrt(20 + fromMiddle));
   const chroma = (c2 - c1) / (1 + 0.045 * meanChroma);
   const hue = hueDifference / (1 + 0.015 * meanChroma * hueWeight);
-  const meanChroma7 = meanChroma ** 7;
+  const meanChroma7 = toThe7th(meanChroma);
   const rotation =
     -2 *
     Math.sqrt(meanChroma7 / (meanChroma7 + POW25_7)) *

@@ -1,0 +1,67 @@
+import { hexToRgb, type Lab, labToRgb, rgbToHex } from '../../lane/colour/lab.ts';
+import { findInPool } from './colour.ts';
+import { BRAND_PALETTES, type Brand } from './palettes.ts';
+import type { PaletteEntry } from './types.ts';
+
+/** The brand's colours cut down to `targetSize` that lie as far apart as possible, or filled up with colours between them. */
+export function buildActivePalette(brand: Brand, targetSize: number): PaletteEntry[] {
+  const all = BRAND_PALETTES[brand] ?? BRAND_PALETTES.mard;
+  if (targetSize > all.length) return extendPalette(sortByHue(all), targetSize, all);
+
+  const selection = greedySelectColors(all, targetSize);
+  // Pure white and black carry most pictures: they stay, in the places chosen first.
+  ['#FFFFFF', '#000000'].forEach((hex, place) => {
+    const pure = all.find((entry) => entry.hex === hex);
+    if (pure && !selection.includes(pure)) selection[place] = pure;
+  });
+  return sortByHue(selection);
+}
+
+/** Farthest-point selection in Lab, starting from the pool's first colour. */
+export function greedySelectColors(pool: readonly PaletteEntry[], count: number): PaletteEntry[] {
+  if (count >= pool.length) return [...pool];
+  const selection = [pool[0]];
+  const nearestChosen = pool.map(() => Number.POSITIVE_INFINITY);
+  while (selection.length < count) {
+    const newest = selection[selection.length - 1]._lab;
+    let farthest = 0;
+    pool.forEach((entry, position) => {
+      nearestChosen[position] = Math.min(nearestChosen[position], squaredDistance(entry._lab, newest));
+      if (nearestChosen[position] > nearestChosen[farthest]) farthest = position;
+    });
+    selection.push(pool[farthest]);
+  }
+  return selection;
+}
+
+const squaredDistance = (one: Lab, other: Lab): number =>
+  (one[0] - other[0]) ** 2 + (one[1] - other[1]) ** 2 + (one[2] - other[2]) ** 2;
+
+export function sortByHue(colors: readonly PaletteEntry[]): PaletteEntry[] {
+  const hue = ({ hex }: PaletteEntry): number => {
+    const [red, green, blue] = hexToRgb(hex);
+    return Math.atan2(Math.sqrt(3) * (green - blue), 2 * red - green - blue);
+  };
+  return [...colors].sort((a, b) => hue(a) - hue(b));
+}
+
+/** Adds the colours half-way between neighbours, named after the brand's nearest bead and a "*", until there are enough. */
+function extendPalette(colors: PaletteEntry[], size: number, brand: readonly PaletteEntry[]): PaletteEntry[] {
+  const known = new Set(colors.map((entry) => entry.hex));
+  let list = colors;
+  for (let pass = 0; pass < 4 && list.length < size; pass++) {
+    let missing = size - list.length;
+    list = list.flatMap((entry, position) => {
+      const next = list[position + 1];
+      if (!next || missing === 0) return [entry];
+      const middle = entry._lab.map((value, axis) => (value + next._lab[axis]) / 2) as unknown as Lab;
+      const [red, green, blue] = labToRgb(middle);
+      const hex = rgbToHex(red, green, blue);
+      if (known.has(hex)) return [entry];
+      known.add(hex);
+      missing--;
+      return [entry, { name: `${findInPool(red, green, blue, brand).name}*`, hex, _lab: middle }];
+    });
+  }
+  return list;
+}

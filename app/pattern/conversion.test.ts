@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest';
+import { type CellSamples, cellSpan, gridFor, gridLevelBackgroundRemoval } from './conversion.ts';
+import { getCellSize } from './state.ts';
+
+test.each([
+  [1000, 500, 32, '32×16'],
+  [500, 1000, 32, '16×32'],
+  [640, 640, 32, '32×32'],
+  [300, 2, 240, '240×2'],
+  [1000, 1, 240, '240×1'],
+])('a %d × %d picture at %d cells is %s', (width, height, long, expected) => {
+  const { gridW, gridH } = gridFor(width, height, long);
+  expect(`${gridW}×${gridH}`).toBe(expected);
+});
+
+test('cells wider than the picture has pixels share them', () => {
+  expect([0, 1, 2, 3].map((cell) => cellSpan(cell, 4, 2))).toEqual([
+    [0, 1],
+    [0, 1],
+    [1, 2],
+    [1, 2],
+  ]);
+});
+
+test('cells on the canvas shrink as patterns grow', () => {
+  expect([32, 33, 200, 201, 240].map(getCellSize)).toEqual([14, 12, 4, 3, 3]);
+});
+
+test('only what hangs together with the corners is background', () => {
+  const shades: Record<string, number[]> = {
+    '#': [40, 40, 40, 255],
+    o: [240, 240, 240, 255],
+    '-': [210, 210, 210, 255],
+    ' ': [0, 0, 0, 0],
+  };
+  const remove = (rows: string[], protectLight = false) => {
+    const samples: CellSamples = Uint8ClampedArray.from([...rows.join('')].flatMap((cell) => shades[cell]));
+    const found = gridLevelBackgroundRemoval(samples, rows[0].length, rows.length, 22, protectLight);
+    return rows.map((row, y) =>
+      [...row].map((cell, x) => (found.has(y * row.length + x) ? '.' : cell)).join(''),
+    );
+  };
+  expect(remove(['oooo', 'o##o', 'o#o#', 'oo#o'])).toEqual(['....', '.##.', '.#o#', '..#.']);
+  expect(remove(['oooo', '####', '#o##', '----'])).toEqual(['....', '####', '#o##', '....']);
+  expect(remove(['oooo', '####', '#o##', '----'], true)).toEqual(['oooo', '####', '#o##', '....']);
+  expect(remove(['o   ', 'ooo ', '    '])).toEqual(['o   ', 'ooo ', '    ']);
+});

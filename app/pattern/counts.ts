@@ -1,0 +1,20 @@
+import type { BeadCell, ColorMap } from './types.ts';
+
+/** Counts one more bead; a new colour enters at the end of the map, named after this bead. */
+export function countBead(colorMap: ColorMap, bead: BeadCell): void {
+  const entry = colorMap.get(bead.hex);
+  if (entry) entry.count++;
+  else colorMap.set(bead.hex, { ...bead, count: 1 });
+}
+
+/** Counts one bead less; a colour without beads leaves the map. */
+export function uncountBead(colorMap: ColorMap, bead: BeadCell): void {
+  const entry = colorMap.get(bead.hex);
+  if (entry && --entry.count <= 0) colorMap.delete(bead.hex);
+}
+
+export function beadTotal(colorMap: ColorMap): number {
+  let total = 0;
+  for (const { count } of colorMap.values()) total += count;
+  return total;
+}

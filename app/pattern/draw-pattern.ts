@@ -1,0 +1,168 @@
+import { hexToRgb } from '../../lane/colour/lab.ts';
+import { luma } from './colour.ts';
+import type { PixelData, SampledColor } from './types.ts';
+
+/** A pattern read from a pixel picture is drawn over that picture, in the picture's own pixels. */
+export const showsPicture = (pattern: PixelData): boolean => pattern.img !== undefined;
+
+/** Canvas pixels a cell. */
+export const cellUnit = (pattern: PixelData): number =>
+  (showsPicture(pattern) && pattern.blockSize) || pattern.cellSize;
+
+export const cellKey = (gx: number, gy: number): string => `${gy}_${gx}`;
+
+export interface PhotoView {
+  highlight: string | null;
+  showGrid: boolean;
+  showCodes: boolean;
+  /** What the photo shows under each cell: empty slots are painted in it. */
+  rawPixelColors: (SampledColor | null)[][];
+  background: string;
+}
+
+const DIMMED = '#4e4e4e';
+const isBright = (hex: string): boolean => luma(...hexToRgb(hex)) > 150;
+
+export function drawPhotoPattern(
+  context: CanvasRenderingContext2D,
+  pattern: PixelData,
+  view: PhotoView,
+): void {
+  const { gridW, gridH, cellSize, pixelColors } = pattern;
+  const { highlight, rawPixelColors } = view;
+  context.clearRect(0, 0, context.canvas.width, context.canvas.height);
+  drawBackground(context, pattern, view.background);
+  const mark = highlight && cellSize >= 4 ? highlightMark(context, highlight, cellSize) : null;
+  for (let gy = 0; gy < gridH; gy++) {
+    for (let gx = 0; gx < gridW; gx++) {
+      const bead = pixelColors[gy][gx];
+      const fill = bead
+        ? highlight && bead.hex !== highlight
+          ? DIMMED
+          : bead.hex
+        : rawPixelColors[gy]?.[gx]?.hex;
+      if (!fill) continue;
+      context.fillStyle = fill;
+      context.fillRect(gx * cellSize, gy * cellSize, cellSize, cellSize);
+      if (bead?.hex === highlight) mark?.(gx * cellSize, gy * cellSize);
+    }
+  }
+  if (view.showGrid) drawGrid(context, pattern);
+  if (view.showCodes && cellSize >= 6) drawCodes(context, pattern, rawPixelColors);
+}
+
+function drawBackground(context: CanvasRenderingContext2D, pattern: PixelData, background: string): void {
+  const { gridW, gridH, cellSize } = pattern;
+  const plain = { lightgray: '#d0d0d0', darkgray: '#444444', checker: '#c8c8c8' }[background] ?? '#ffffff';
+  context.fillStyle = plain;
+  context.fillRect(0, 0, context.canvas.width, context.canvas.height);
+  if (background !== 'checker') return;
+  context.fillStyle = '#e0e0e0';
+  for (let gy = 0; gy < gridH; gy++) {
+    for (let gx = gy % 2; gx < gridW; gx += 2) {
+      context.fillRect(gx * cellSize, gy * cellSize, cellSize, cellSize);
+    }
+  }
+}
+
+/** Frames a cell of the highlighted colour and marks its corners. */
+function highlightMark(context: CanvasRenderingContext2D, hex: string, size: number) {
+  const ink = isBright(hex) ? '0,0,0' : '255,255,255';
+  const corner = Math.max(1, Math.floor(size * 0.22));
+  context.strokeStyle = `rgba(${ink},0.8)`;
+  context.lineWidth = Math.max(1.5, size * 0.15);
+  return (x: number, y: number): void => {
+    context.strokeRect(x + 0.5, y + 0.5, size - 1, size - 1);
+    context.fillStyle = `rgba(${ink},0.55)`;
+    for (const left of [x, x + size - corner]) {
+      for (const top of [y, y + size - corner]) context.fillRect(left, top, corner, corner);
+    }
+  };
+}
+
+function drawGrid(context: CanvasRenderingContext2D, { gridW, gridH, cellSize }: PixelData): void {
+  if (cellSize < 4) return;
+  const [thin, section, every, width] =
+    cellSize >= 8 ? [0.08, 0.18, 8, 2] : cellSize >= 6 ? [0.05, 0.12, 8, 2] : [0.05, 0.12, 16, 1];
+  const lines = (step: number) => {
+    context.beginPath();
+    for (let gx = 0; gx <= gridW; gx += step) {
+      context.moveTo(gx * cellSize, 0);
+      context.lineTo(gx * cellSize, gridH * cellSize);
+    }
+    for (let gy = 0; gy <= gridH; gy += step) {
+      context.moveTo(0, gy * cellSize);
+      context.lineTo(gridW * cellSize, gy * cellSize);
+    }
+    context.stroke();
+  };
+  context.lineWidth = 1;
+  context.strokeStyle = `rgba(0,0,0,${thin})`;
+  lines(1);
+  context.lineWidth = width;
+  context.strokeStyle = `rgba(0,0,0,${section})`;
+  lines(every);
+}
+
+function drawCodes(
+  context: CanvasRenderingContext2D,
+  { pixelColors, cellSize }: PixelData,
+  rawPixelColors: (SampledColor | null)[][],
+): void {
+  const size = Math.max(8, Math.min(14, cellSize * 0.6));
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  rawPixelColors.forEach((row, gy) => {
+    row.forEach((sampled, gx) => {
+      if (!sampled) return;
+      const bead = pixelColors[gy][gx];
+      context.font = bead ? `bold ${size}px monospace` : `${size + 4}px sans-serif`;
+      context.fillStyle = bead ? '#000000' : 'rgba(255,0,0,0.6)';
+      context.fillText(bead ? bead.name : '✕', (gx + 0.5) * cellSize, (gy + 0.5) * cellSize);
+    });
+  });
+}
+
+/** The picture itself, with edited cells painted over it. */
+export function drawPixelPicture(
+  context: CanvasRenderingContext2D,
+  pattern: PixelData,
+  highlight: string | null,
+): void {
+  const { img, imgW = 0, imgH = 0, cellMods, pixelColors } = pattern;
+  if (!img) return;
+  const unit = cellUnit(pattern);
+  context.imageSmoothingEnabled = false;
+  context.clearRect(0, 0, context.canvas.width, context.canvas.height);
+  context.drawImage(img, 0, 0, imgW, imgH, 0, 0, imgW, imgH);
+  context.strokeStyle = `rgba(${highlight && isBright(highlight) ? '0,0,0' : '255,255,255'},0.85)`;
+  context.lineWidth = Math.max(1.5, unit * 0.12);
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      const [x, y] = [gx * unit, gy * unit];
+      const fill = (style: string) => {
+        context.fillStyle = style;
+        context.fillRect(x, y, unit, unit);
+      };
+      if (cellMods?.has(cellKey(gx, gy))) fill(bead?.hex ?? '#ffffff');
+      if (!highlight || !bead) return;
+      if (bead.hex !== highlight) fill('rgba(0,0,0,0.7)');
+      else if (unit >= 4) {
+        fill(bead.hex);
+        context.strokeRect(x + 0.5, y + 0.5, unit - 1, unit - 1);
+      }
+    });
+  });
+  context.strokeStyle = 'rgba(128,128,128,0.45)';
+  context.lineWidth = Math.max(1, Math.floor(unit * 0.07));
+  context.beginPath();
+  for (let x = unit; x < imgW; x += unit) {
+    context.moveTo(x, 0);
+    context.lineTo(x, imgH);
+  }
+  for (let y = unit; y < imgH; y += unit) {
+    context.moveTo(0, y);
+    context.lineTo(imgW, y);
+  }
+  context.stroke();
+}

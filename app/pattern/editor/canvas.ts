@@ -1,0 +1,80 @@
+import { setBodyState } from '../../shell/body-state.ts';
+import { byId, findById, onPress } from '../../shell/dom.ts';
+import { beadTotal } from '../counts.ts';
+import { drawPhotoPattern, drawPixelPicture, showsPicture } from '../draw-pattern.ts';
+import { editor } from '../state.ts';
+
+export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCanvasElement);
+
+/** Redraws the current pattern, with one colour highlighted or none. Its builder has sized the canvas. */
+export function renderCanvas(highlightHex: string | null): void {
+  const pattern = editor.currentPixelData;
+  const context = patternCanvas().getContext('2d');
+  if (!pattern || !context) return;
+  if (showsPicture(pattern)) drawPixelPicture(context, pattern, highlightHex);
+  else {
+    drawPhotoPattern(context, pattern, {
+      highlight: highlightHex,
+      showGrid: editor.showGrid,
+      showCodes: editor.showDebugColors,
+      rawPixelColors: editor.rawPixelColors,
+      background: findById('bgSelect', HTMLSelectElement)?.value ?? 'white',
+    });
+  }
+}
+
+export function updateStats(): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  byId('statTotal', HTMLElement).textContent = beadTotal(pattern.colorMap).toLocaleString();
+  byId('statColors', HTMLElement).textContent = String(pattern.colorMap.size);
+  byId('statSize', HTMLElement).textContent = `${pattern.gridW}×${pattern.gridH} (${pattern.cellSize}px)`;
+  updateSelectedStat();
+}
+
+export function updateSelectedStat(): void {
+  const highlighted = editor.currentPixelData?.colorMap.get(editor.highlightedColor ?? '');
+  byId('statSelected', HTMLElement).textContent = highlighted ? String(highlighted.count) : '—';
+}
+
+/** Before another picture takes the canvas: drops what belonged to the last one. */
+export function beginNewPicture(): void {
+  editor.calliState = null;
+}
+
+/** Every builder of a picture ends here. */
+export function showEditor(): void {
+  byId('uploadArea', HTMLElement).hidden = true;
+  byId('canvasSection', HTMLElement).classList.add('visible');
+  byId('controlArea', HTMLElement).hidden = false;
+  setBodyState('has-canvas', true);
+  setBodyState('home-mode', false);
+}
+
+export function enterPixelMode(): void {
+  setPixelMode(true);
+}
+
+export function exitPixelMode(): void {
+  setPixelMode(false);
+}
+
+function setPixelMode(on: boolean): void {
+  editor.isPixelMode = on;
+  setBodyState('pixel-mode', on);
+}
+
+export function startPatternCanvas(): void {
+  const bindToggle = (id: string, flag: 'showGrid' | 'showDebugColors') => {
+    onPress(id, () => {
+      editor[flag] = !editor[flag];
+      byId(id, HTMLElement).classList.toggle('active', editor[flag]);
+      renderCanvas(editor.highlightedColor);
+    });
+  };
+  bindToggle('gridToggle', 'showGrid');
+  bindToggle('debugColorBtn', 'showDebugColors');
+  findById('bgSelect', HTMLSelectElement)?.addEventListener('input', () =>
+    renderCanvas(editor.highlightedColor),
+  );
+}

@@ -1,0 +1,47 @@
+import { html, render } from 'lit-html';
+import { byId, onPress } from '../../shell/dom.ts';
+import { editor } from '../state.ts';
+import type { ColorEntry, ColorMap } from '../types.ts';
+import { renderCanvas, updateSelectedStat } from './canvas.ts';
+
+/** Most used first; equal counts in the order in which the colours entered the pattern. */
+export const byCount = (colorMap: ColorMap): ColorEntry[] =>
+  [...colorMap.values()].sort((one, other) => other.count - one.count);
+
+/** Rebuilds the colour list of the current pattern. */
+export function updateColorPanel(): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  const row = ({ name, hex, count }: ColorEntry) => html`
+    <li class=${hex === editor.highlightedColor ? 'row on' : 'row'} @click=${() => toggleHighlight(hex)}>
+      <span class="bead" style=${`--c:${hex}`}></span><b>${name}</b>
+      <span class="soft num">${hex.toUpperCase()}</span><span class="soft num end">${count} 粒</span>
+    </li>`;
+  render(byCount(pattern.colorMap).map(row), byId('colorList', HTMLElement));
+}
+
+/** Highlights a colour on the canvas, or ends its highlight. */
+export function toggleHighlight(hex: string): void {
+  editor.highlightedColor = hex === editor.highlightedColor ? null : hex;
+  updateColorPanel();
+  updateSelectedStat();
+  renderCanvas(editor.highlightedColor);
+  announceColors();
+}
+
+export function clearHighlight(): void {
+  editor.highlightedColor = null;
+  updateColorPanel();
+  updateSelectedStat();
+  renderCanvas(null);
+}
+
+/** Tells every screen that shows the pattern that its colours or their highlight have changed. */
+export function announceColors(): void {
+  document.dispatchEvent(new Event('gridColorsChanged'));
+}
+
+export function startColours(): void {
+  render(html`<li class="row soft">上传图片后显示颜色清单</li>`, byId('colorList', HTMLElement));
+  onPress('clearHighlight', clearHighlight);
+}

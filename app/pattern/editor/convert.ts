@@ -1,0 +1,157 @@
+import { byId, findById, onPress } from '../../shell/dom.ts';
+import { hideLoading, setupLoadingTimeout, showLoading } from '../../shell/loading.ts';
+import { createPace } from '../../shell/pace.ts';
+import { decodePicture, pictureSize, readableCanvas } from '../../shell/picture.ts';
+import { services } from '../../shell/services.ts';
+import { buildActivePalette } from '../active-palette.ts';
+import {
+  beadsFromSamples,
+  type CellSamples,
+  cellSpan,
+  type GridSize,
+  gridFor,
+  gridLevelBackgroundRemoval,
+  sampleRow,
+} from '../conversion.ts';
+import type { Brand } from '../palettes.ts';
+import { editor } from '../state.ts';
+import {
+  beginNewPicture,
+  exitPixelMode,
+  patternCanvas,
+  renderCanvas,
+  showEditor,
+  updateStats,
+} from './canvas.ts';
+import { updateColorPanel } from './colours.ts';
+
+/** Makes a picture file the current pattern. Files that are no pictures are ignored. */
+export async function processImage(file: File | null | undefined): Promise<void> {
+  if (!file?.type.startsWith('image/')) return;
+  showLoading('正在转换像素画...');
+  setupLoadingTimeout();
+  try {
+    // Nothing changes before the picture is known to be one: a damaged file leaves the old pattern as it was.
+    const picture = await decodePicture(file);
+    services.clearKeystoneState?.();
+    beginNewPicture();
+    exitPixelMode();
+    editor.currentMode = 'perler';
+    editor.sourceImage = picture;
+    editor.currentGridSize = selectedGridSize();
+    await drawPixelArt(editor.currentGridSize, null);
+    editor.highlightedColor = null;
+    showEditor();
+  } catch (error) {
+    console.warn('[convert]', error);
+    alert('图片加载失败，请换一张试试');
+  } finally {
+    hideLoading();
+  }
+}
+
+let latestRun = 0;
+
+/**
+ * Converts the source picture with `gridSize` cells on its long side. A run that starts meanwhile replaces this one,
+ * and until it has ended the old pattern stays.
+ */
+export async function drawPixelArt(gridSize: number, highlightHex: string | null): Promise<void> {
+  const picture = editor.sourceImage;
+  if (!picture) return;
+  const run = ++latestRun;
+  const pace = createPace();
+
+  const { width, height } = pictureSize(picture);
+  const grid = gridFor(width, height, gridSize);
+  const samples = new Uint8ClampedArray(grid.gridW * grid.gridH * 4);
+  // One row of cells at a time: a photo's pixels as a whole take long to read and much memory.
+  const band = readableCanvas(width, Math.ceil(height / grid.gridH) + 1);
+  for (let gy = 0; gy < grid.gridH; gy++) {
+    const [top, bottom] = cellSpan(gy, grid.gridH, height);
+    band.clearRect(0, 0, width, bottom - top);
+    band.drawImage(picture, 0, top, width, bottom - top, 0, 0, width, bottom - top);
+    sampleRow(band.getImageData(0, 0, width, bottom - top), grid.gridW, samples, gy);
+    await pace();
+    if (run !== latestRun) return;
+  }
+
+  const beads = beadsFromSamples(samples, grid, editor.activePalette, findBackground(samples, grid));
+  let step = beads.next();
+  while (!step.done) {
+    await pace();
+    if (run !== latestRun) return;
+    step = beads.next();
+  }
+
+  const { pattern, rawPixelColors } = step.value;
+  editor.currentPixelData = pattern;
+  editor.rawPixelColors = rawPixelColors;
+  const canvas = patternCanvas();
+  canvas.width = pattern.gridW * pattern.cellSize;
+  canvas.height = pattern.gridH * pattern.cellSize;
+  renderCanvas(highlightHex);
+  updateColorPanel();
+  updateStats();
+}
+
+function findBackground(samples: CellSamples, { gridW, gridH }: GridSize): Set<number> {
+  if (findById('bgRemoveSelect', HTMLSelectElement)?.value !== 'auto') return new Set();
+  const margin = Number.parseInt(findById('marginSlider', HTMLInputElement)?.value ?? '', 10) || 22;
+  const protectLight = findById('protectLightToggle', HTMLInputElement)?.checked ?? false;
+  return gridLevelBackgroundRemoval(samples, gridW, gridH, margin, protectLight);
+}
+
+const selectedGridSize = (): number => Number.parseInt(byId('sizeSelect', HTMLSelectElement).value, 10);
+
+const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize, editor.highlightedColor);
+
+/** Takes another palette and converts the current photo with it. */
+export function applyPalette(size: number): void {
+  showLoading('正在切换色板...');
+  // After the overlay is drawn: the selection itself holds the page for a moment.
+  setTimeout(async () => {
+    try {
+      editor.activePalette = buildActivePalette(byId('brandSelect', HTMLSelectElement).value as Brand, size);
+      await convertAgain();
+    } finally {
+      hideLoading();
+    }
+  }, 60);
+}
+
+export function startConversion(): void {
+  byId('sizeSelect', HTMLSelectElement).addEventListener('change', () => {
+    editor.currentGridSize = selectedGridSize();
+    void convertAgain();
+  });
+  const palette = byId('paletteSelect', HTMLSelectElement);
+  for (const select of [palette, byId('brandSelect', HTMLSelectElement)]) {
+    select.addEventListener('change', () => applyPalette(Number.parseInt(palette.value, 10)));
+  }
+  const fileInput = byId('fileInput', HTMLInputElement);
+  fileInput.addEventListener('change', () => {
+    editor.cooldownUntil = Date.now() + 800;
+    void processImage(fileInput.files?.[0]);
+    fileInput.value = '';
+  });
+  onPress('reloadBtn', () => fileInput.click());
+  startConversionSettings();
+}
+
+/** Controls of the background removal, which a page may lack. */
+function startConversionSettings(): void {
+  const removal = findById('bgRemoveSelect', HTMLSelectElement);
+  removal?.addEventListener('change', () => {
+    const margin = findById('marginGroup', HTMLElement);
+    if (margin) margin.hidden = removal.value !== 'auto';
+    void convertAgain();
+  });
+  const slider = findById('marginSlider', HTMLInputElement);
+  slider?.addEventListener('input', () => {
+    const label = findById('marginValue', HTMLElement);
+    if (label) label.textContent = slider.value;
+    void convertAgain();
+  });
+  findById('protectLightToggle', HTMLInputElement)?.addEventListener('change', () => void convertAgain());
+}

@@ -1,0 +1,21 @@
+import { hexToRgb, rgbToLab } from '../../lane/colour/lab.ts';
+import { BEAD_COLOURS, type BeadColour, type Brand } from '../../lane/palettes.ts';
+import type { PaletteEntry } from './types.ts';
+
+export type { Brand };
+
+const withLab = ({ name, hex }: BeadColour): PaletteEntry => ({
+  name,
+  hex,
+  _lab: rgbToLab(...hexToRgb(hex)),
+});
+
+export const BRAND_PALETTES: Record<Brand, PaletteEntry[]> = {
+  perler: BEAD_COLOURS.perler.map(withLab),
+  hama: BEAD_COLOURS.hama.map(withLab),
+  artkal: BEAD_COLOURS.artkal.map(withLab),
+  mard: BEAD_COLOURS.mard.map(withLab),
+};
+
+/** The default palette, and the list of codes that printed charts use. */
+export const PERLER_COLORS = BRAND_PALETTES.mard;

@@ -1,0 +1,32 @@
+import { byId } from './dom.ts';
+
+const TOAST_SHOWN_MS = 1500;
+const TOAST_FADES_MS = 300;
+
+/** A short message in the middle of the screen that goes away by itself. */
+export function myToast(text: string): void {
+  const toast = document.createElement('div');
+  toast.className = 'toast';
+  toast.setAttribute('role', 'status');
+  toast.textContent = text;
+  document.body.append(toast);
+  setTimeout(() => toast.classList.add('fading'), TOAST_SHOWN_MS);
+  setTimeout(() => toast.remove(), TOAST_SHOWN_MS + TOAST_FADES_MS);
+}
+
+/** Shows the shared bottom sheet with this content, in place of what it held before. */
+export function openSheet(...content: Node[]): void {
+  byId('mySheet', HTMLDivElement).replaceChildren(...content);
+  byId('myOverlay', HTMLDivElement).classList.add('active');
+}
+
+export function closeMyOverlay(): void {
+  byId('myOverlay', HTMLDivElement).classList.remove('active');
+}
+
+export function startFeedback(): void {
+  const overlay = byId('myOverlay', HTMLDivElement);
+  overlay.addEventListener('click', (event) => {
+    if (event.target === overlay) closeMyOverlay();
+  });
+}

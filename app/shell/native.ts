@@ -1,0 +1,71 @@
+/**
+ * What the phone's native shell offers the page. In a plain browser, and in older shells, any of it may be missing:
+ * every caller has a road without. A callback's name goes along as text; the shell calls it later, once.
+ */
+export interface NativeBridges {
+  /** Drawings as files. Every operation answers at once, as JSON text with `ok` and, on failure, `error`. */
+  FileBridge?: {
+    listDrawings(): string;
+    saveDrawing(name: string, pngDataUrl: string): string;
+    saveThumb(name: string, jpegDataUrl: string): string;
+    saveMeta(name: string, text: string): string;
+    loadMeta(name: string): string;
+    deleteMeta(name: string): string;
+    loadDrawing(path: string): string;
+    deleteDrawing(path: string): string;
+    exportToGallery(path: string, name: string): string;
+  };
+  AlbumBridge?: {
+    hasPermission(): boolean;
+    requestPermission(callback: NativeCallback): void;
+    cacheImage(uri: string, callback: NativeCallback): void;
+  };
+  RecognizePick?: { pickImage(callback: NativeCallback): void };
+  AppVersionBridge?: { getVersionInfo(): string };
+  OtaBridge?: {
+    check(callback: NativeCallback): void;
+    downloadAndInstall(callback: NativeCallback): void;
+  };
+  /** Reads remote texts that a page opened from local files may not ask for itself. */
+  VezivBridge?: {
+    get?(url: string, callback: NativeCallback): void;
+    openUrl?(url: string): void;
+  };
+  CastBridge?: {
+    setFullscreen?(on: boolean): void;
+    startCasting?(): string;
+    updateFrame?(pngDataUrl: string): void;
+    stopCasting?(): void;
+  };
+  ActivatorBridge?: { reconnectScan(): void };
+  RecognizeBridge?: {
+    markRecognitionTiming?(key: string): void;
+  };
+}
+
+/** Everything that the native shell calls by name. */
+export interface NativeCallbacks {
+  /** The back key: true when the page has handled it. */
+  __appHandleBack(): boolean;
+  __bnNativeCb(raw: string): void;
+  __onOtaCheck(reply: unknown): void;
+  __onOtaDownload(event: unknown): void;
+  __apPerm(granted: boolean): void;
+  __apSysPick(uri: string | null): void;
+  __apCache(fileUri: string | null | undefined): void;
+  __onReconnectScan(text: string): void;
+  __onScanCancel(message: string): void;
+  /** The shell may put its own picker here, so callers look it up at each call. */
+  openAlbumPicker(callback: (uri: string | null) => void): void;
+}
+
+export type NativeCallback = keyof NativeCallbacks;
+
+declare global {
+  interface Window extends NativeBridges, Partial<NativeCallbacks> {}
+}
+
+/** Makes a function callable by the native shell. The only place that writes on `window`. */
+export function answerNative<Name extends NativeCallback>(name: Name, answer: NativeCallbacks[Name]): void {
+  Object.assign(window, { [name]: answer });
+}

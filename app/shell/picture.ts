@@ -1,0 +1,37 @@
+/** A decoded picture, ready to be drawn. */
+export type Picture = ImageBitmap | HTMLImageElement;
+
+/** Decodes away from the page's thread. Rejects when the file holds no picture. */
+export async function decodePicture(file: Blob): Promise<Picture> {
+  try {
+    return await createImageBitmap(file);
+  } catch {
+    // Vector pictures have no bitmap of their own; an image element draws them all the same.
+    const image = new Image();
+    const address = URL.createObjectURL(file);
+    image.src = address;
+    try {
+      await image.decode();
+      return image;
+    } finally {
+      URL.revokeObjectURL(address);
+    }
+  }
+}
+
+export function pictureSize(picture: Picture): { width: number; height: number } {
+  return picture instanceof HTMLImageElement
+    ? { width: picture.naturalWidth, height: picture.naturalHeight }
+    : { width: picture.width, height: picture.height };
+}
+
+/** A canvas of the given size whose pixels are read back often. */
+export function readableCanvas(width: number, height: number): CanvasRenderingContext2D {
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext('2d', { willReadFrequently: true });
+  if (!context) throw new Error('no 2D canvas');
+  context.imageSmoothingEnabled = false;
+  return context;
+}

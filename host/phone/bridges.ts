@@ -1,0 +1,68 @@
+/**
+ * Plays the phone's native shell in a browser. The local server puts this script into the page before the app's own;
+ * built pages know nothing of it. `?phone=NAME` in the page's address picks the phone.
+ */
+import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
+import { pickFromAlbum } from './album-picker.ts';
+
+const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
+
+/** The shell answers these calls at once, so the request may not be asynchronous. */
+function callNow(operation: string, ...parameters: unknown[]): string {
+  const request = new XMLHttpRequest();
+  request.open('POST', `/api/phone/${phone}/${operation}`, false);
+  request.send(JSON.stringify(parameters));
+  return request.responseText;
+}
+
+const parse = (text: string) => JSON.parse(text);
+
+function answer(callback: NativeCallback, value: unknown): void {
+  setTimeout(() => (window[callback] as ((value: unknown) => void) | undefined)?.(value), 30);
+}
+
+const bridges: NativeBridges = {
+  FileBridge: {
+    listDrawings: () => callNow('listDrawings'),
+    saveDrawing: (name, dataUrl) => callNow('saveDrawing', name, dataUrl),
+    saveThumb: (name, dataUrl) => callNow('saveThumb', name, dataUrl),
+    saveMeta: (name, text) => callNow('saveMeta', name, text),
+    loadMeta: (name) => callNow('loadMeta', name),
+    deleteMeta: (name) => callNow('deleteMeta', name),
+    loadDrawing: (path) => callNow('loadDrawing', path),
+    deleteDrawing: (path) => callNow('deleteDrawing', path),
+    exportToGallery: (path, name) => callNow('exportToGallery', path, name),
+  },
+  AppVersionBridge: { getVersionInfo: () => callNow('getVersionInfo') },
+  OtaBridge: {
+    check: (callback) => answer(callback, parse(callNow('checkUpdate'))),
+    downloadAndInstall: (callback) => {
+      for (const pct of [0, 25, 50, 75, 100])
+        setTimeout(() => answer(callback, { type: 'progress', pct }), pct * 20);
+      setTimeout(() => answer(callback, { type: 'done' }), 2100);
+    },
+  },
+  AlbumBridge: {
+    hasPermission: () => parse(callNow('hasPermission')).granted,
+    requestPermission: (callback) => answer(callback, parse(callNow('hasPermission')).granted),
+    cacheImage: (uri, callback) => answer(callback, parse(callNow('hasPermission')).ok ? uri : null),
+  },
+  RecognizePick: { pickImage: (callback) => void pickFromAlbum(phone).then((uri) => answer(callback, uri)) },
+  VezivBridge: {
+    get: (url, callback) =>
+      void fetch(url)
+        .then((reply) => (reply.ok ? reply.text() : `ERROR ${reply.status}`))
+        .catch((error) => `ERROR ${error}`)
+        .then((text) => answer(callback, text)),
+    openUrl: (url) => void window.open(url, '_blank'),
+  },
+  CastBridge: {
+    setFullscreen: (on) => {
+      document.documentElement.dataset.systemBars = on ? 'hidden' : 'shown';
+    },
+  },
+};
+
+Object.assign(window, bridges);
+document.documentElement.classList.add('plat-android');
+document.documentElement.style.setProperty('--android-top', '28px');
