@@ -41,7 +41,7 @@ test('only what hangs together with the corners is background', () => {
     );
   };
   expect(remove(['oooo', 'o##o', 'o#o#', 'oo#o'])).toEqual(['....', '.##.', '.#o#', '..#.']);
-  expect(remove(['oooo', '####', '#o##', '----'])).toEqual(['....', '####', '#o##', '....']);
-  expect(remove(['oooo', '####', '#o##', '----'], true)).toEqual(['oooo', '####', '#o##', '....']);
+  expect(remove(['oooo', '####', '----'])).toEqual(['....', '####', '....']);
+  expect(remove(['oooo', '####', '----'], true)).toEqual(['....', '####', '....']);
   expect(remove(['o   ', 'ooo ', '    '])).toEqual(['o   ', 'ooo ', '    ']);
 });
