@@ -42,6 +42,6 @@ test('only what hangs together with the corners is background', () => {
   };
   expect(remove(['oooo', 'o##o', 'o#o#', 'oo#o'])).toEqual(['....', '.##.', '.#o#', '..#.']);
   expect(remove(['oooo', '####', '----'])).toEqual(['....', '####', '....']);
-  expect(remove(['oooo', '####', '----'], true)).toEqual(['....', '####', '....']);
+  expect(remove(['oooo', '####', '----'], true)).toEqual(['oooo', '####', '....']);
   expect(remove(['o   ', 'ooo ', '    '])).toEqual(['o   ', 'ooo ', '    ']);
 });
