@@ -7,6 +7,7 @@ import './shell/feedback.css';
 import './shell/loading.css';
 import './shell/home/home.css';
 import './pattern/editor/editor.css';
+import { startAlbumPicker } from './pattern/album-picker.ts';
 import { startPatternCanvas } from './pattern/editor/canvas.ts';
 import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
@@ -26,6 +27,7 @@ const STARTS = [
   startPatternCanvas,
   startColours,
   startConversion,
+  startAlbumPicker,
   startServiceWorker,
   startHome,
   revealPage,

@@ -45,7 +45,7 @@ const bridges: NativeBridges = {
   AlbumBridge: {
     hasPermission: () => parse(callNow('hasPermission')).granted,
     requestPermission: (callback) => answer(callback, parse(callNow('hasPermission')).granted),
-    cacheImage: (uri, callback) => answer(callback, parse(callNow('hasPermission')).ok ? uri : null),
+    cacheImage: (uri, callback) => answer(callback, parse(callNow('cacheImage', uri)).uri ?? null),
   },
   RecognizePick: { pickImage: (callback) => void pickFromAlbum(phone).then((uri) => answer(callback, uri)) },
   VezivBridge: {

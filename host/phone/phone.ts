@@ -39,6 +39,7 @@ const OPERATIONS: Record<string, Operation> = {
   exportToGallery: ({ drawings }, path: string, name: string) => drawings.exportToGallery(path, name),
   getVersionInfo: ({ settings }) => settings.version,
   hasPermission: ({ settings }) => ({ granted: settings.albumPermission }),
+  cacheImage: (_phone, uri: string) => ({ uri }),
   checkUpdate: ({ settings }) => settings.update,
 };
 
@@ -46,7 +47,8 @@ const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
 
 async function sendPicture(folder: string, name: string): Promise<Response> {
   const type = name.split('.').pop()?.replace('jpg', 'jpeg');
-  return new Response(await readFile(join(folder, name)), { headers: { 'Content-Type': `image/${type}` } });
+  const picture = await readFile(join(folder, name)).catch(() => null);
+  return new Response(picture, { status: picture ? 200 : 404, headers: { 'Content-Type': `image/${type}` } });
 }
 
 /** The phones that pages run on: each name is a phone of its own, with its own files and settings. */
