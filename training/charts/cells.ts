@@ -1,28 +1,38 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { css, grey, type Rgb, WHITE } from './colours.ts';
+import { css, grey, lumaOf, type Rgb, WHITE } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import { inkOn, type Look, printedAs } from './look.ts';
 import type { Pattern } from './pattern.ts';
+import type { Print } from './truth.ts';
 
 /** Where column or row `index` starts when the grid starts at `start`: on a whole pixel, as apps draw. */
 export const edge = (start: number, index: number, pitch: number): number =>
   Math.round(start + index * pitch);
 
-/** Font size and baseline that put a code of three characters into the middle of a cell. */
-export function fitCode(ctx: SKRSContext2D, look: Look, room = 0.92) {
+/** The widest that codes get, as a share of their cell. */
+const ROOM = 0.92;
+
+/** Sets the codes' font, so that three characters fit into a cell, and says where its baseline is. */
+function fitCode(ctx: SKRSContext2D, look: Look) {
   let size = look.codeSize * look.pitch;
   ctx.font = cssFont(look.face, size);
   const width = ctx.measureText('M28').width;
-  if (width > room * look.pitch) size *= (room * look.pitch) / width;
+  if (width > ROOM * look.pitch) size *= (ROOM * look.pitch) / width;
   ctx.font = cssFont(look.face, size);
-  const { actualBoundingBoxAscent: ascent } = ctx.measureText('H');
-  return { size, letterHeight: ascent, baseline: look.pitch / 2 + ascent / 2 };
+  const { actualBoundingBoxAscent: letterHeight } = ctx.measureText('H');
+  return { letterHeight, digitWidth: ctx.measureText('8').width, baseline: (look.pitch + letterHeight) / 2 };
 }
 
-/** Draws beads, codes and grid lines; answers how high the codes' letters are. */
-export function drawCells(ctx: SKRSContext2D, look: Look, pattern: Pattern, x0: number, y0: number): number {
+/** Draws beads, codes and grid lines; answers how the codes came out. */
+export function drawCells(
+  ctx: SKRSContext2D,
+  look: Look,
+  pattern: Pattern,
+  x0: number,
+  y0: number,
+): Print | null {
   const { cols, rows, pitch } = look;
-  const { letterHeight, baseline } = fitCode(ctx, look);
+  const { letterHeight, digitWidth, baseline } = fitCode(ctx, look);
   ctx.textAlign = 'center';
   for (let row = 0; row < rows; row++) {
     const y = edge(y0, row, pitch);
@@ -38,13 +48,24 @@ export function drawCells(ctx: SKRSContext2D, look: Look, pattern: Pattern, x0: 
       const bead = look.beads[number];
       drawBead(ctx, look, bead.colour, x, y, w, h);
       if (look.printed) {
-        ctx.fillStyle = inkOn(bead.colour, look);
+        ctx.fillStyle = css(inkOn(bead.colour, look));
         ctx.fillText(printedAs(bead.code, look.padded), x + w / 2, y + baseline);
       }
     }
   }
   if (look.lines) drawLines(ctx, look, look.lines, x0, y0);
-  return letterHeight;
+  if (!look.printed) return null;
+  return {
+    letterHeight: letterHeight / pitch,
+    digitWidth: digitWidth / pitch,
+    blur: 0,
+    smallestPitch: pitch,
+    noise: 0,
+    light: 1,
+    contrast: new Map(
+      look.beads.map(({ code, colour }) => [code, Math.abs(lumaOf(inkOn(colour, look)) - lumaOf(colour))]),
+    ),
+  };
 }
 
 function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: number, w: number, h: number) {

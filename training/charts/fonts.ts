@@ -1,3 +1,4 @@
+import { existsSync, readdirSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { GlobalFonts } from '@napi-rs/canvas';
 
@@ -14,7 +15,7 @@ export const cssFont = ({ family, weight }: Face, size: number): string =>
   `${weight} ${size}px "${family}", ${CHINESE}`;
 
 /** Never trained on, so that what is measured with them holds for the fonts of charts nobody has seen yet. */
-const HELD_OUT = /manrope|comic|free ?sans/i;
+const HELD_OUT = /manrope|comic|^free/i;
 
 const file = (path: string): string => fileURLToPath(import.meta.resolve(`@fontsource/${path}`));
 
@@ -35,4 +36,34 @@ export function heldOutFaces(): Face[] {
   ];
 }
 
-export const mayTrain = (name: string): boolean => !HELD_OUT.test(name);
+/** Families that pattern apps really use; the rest only teaches that letters come in many shapes. */
+const COMMON =
+  /^(DejaVu Sans|Liberation Sans|Nimbus Sans|TeX Gyre Heros|Roboto|Open Sans|Lato|Noto Sans|Noto Sans CJK SC|Noto Sans CJK JP|NanumGothic|WenQuanYi Micro Hei|WenQuanYi Zen Hei|Inter|VL Gothic|IPAexGothic|BIZ UDPGothic|Mplus 1p)$/;
+/** Symbols, other scripts and handwriting, with which nobody prints codes. */
+const UNFIT = /^noto|^d050000l|^z003|symbol|math|emoji|music/i;
+
+/** All upright faces at hand that charts might be printed with, common ones several times. */
+export function trainingFaces(): Face[] {
+  const installed = GlobalFonts.families.flatMap(({ family, styles }) => {
+    const common = COMMON.test(family);
+    if (HELD_OUT.test(family) || (UNFIT.test(family) && !common)) return [];
+    const weights = new Set(styles.filter(({ style }) => style === 'normal').map(({ weight }) => weight));
+    const faces = [...weights].filter((weight) => weight >= 300).map((weight) => ({ family, weight }));
+    return common ? Array.from({ length: 4 }, () => faces).flat() : faces;
+  });
+  return [...installed, ...webFaces()];
+}
+
+const WEB_FONTS = new URL('../fonts/node_modules/@fontsource/', import.meta.url);
+
+/** The faces that `training/fonts/package.json` names, where they are installed. */
+function webFaces(): Face[] {
+  if (!existsSync(WEB_FONTS)) return [];
+  return readdirSync(WEB_FONTS).flatMap((family) => {
+    if (HELD_OUT.test(family)) throw new Error(`${family} must stay out of training`);
+    return [400, 500, 700].flatMap((weight) => {
+      const path = new URL(`${family}/files/${family}-latin-${weight}-normal.woff2`, WEB_FONTS);
+      return existsSync(path) ? [registerFace(fileURLToPath(path), family, weight)] : [];
+    });
+  });
+}

@@ -96,7 +96,7 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
   ctx.font = cssFont(look.face, style.text);
   const baseline = y + h / 2 + ctx.measureText('H').actualBoundingBoxAscent / 2;
   const code = printedAs(bead.code, look.padded);
-  const ink = inkOn(bead.colour, { ...look, inkStrength: 1 });
+  const ink = css(inkOn(bead.colour, { ...look, inkStrength: 1 }));
   const write = (text: string, at: number, colour: string, align: 'left' | 'center' = 'center') => {
     ctx.fillStyle = colour;
     ctx.textAlign = align;

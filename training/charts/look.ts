@@ -1,4 +1,4 @@
-import { BEADS, type Bead, BLACK, css, grey, lumaOf, mix, type Rgb, WHITE } from './colours.ts';
+import { BEADS, type Bead, BLACK, grey, lumaOf, mix, type Rgb, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
 import type { Random } from './random.ts';
 
@@ -169,9 +169,9 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
 const clamp = (value: number, low: number, high: number) => Math.round(Math.max(low, Math.min(high, value)));
 
 /** The ink that a code is printed with on a bead's colour. */
-export function inkOn(colour: Rgb, look: Pick<Look, 'darkInkFrom' | 'inkStrength'>): string {
+export function inkOn(colour: Rgb, look: Pick<Look, 'darkInkFrom' | 'inkStrength'>): Rgb {
   const full = lumaOf(colour) >= look.darkInkFrom ? BLACK : WHITE;
-  return css(mix(colour, full, look.inkStrength));
+  return mix(colour, full, look.inkStrength);
 }
 
 export function printedAs(code: string, padded: boolean): string {

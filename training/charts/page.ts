@@ -54,8 +54,7 @@ function chooseTitle(random: Random, look: Look, beads: readonly CountedBead[]):
 }
 
 /** Draws one page as an app exports it. */
-export function drawPage(random: Random, look: Look): Chart {
-  const pattern = placePattern(random, look);
+export function drawPage(random: Random, look: Look, pattern = placePattern(random, look)): Chart {
   const beads = countBeads(look, pattern);
   if (random.chance(0.7)) beads.sort((a, b) => b.count - a.count);
   const title = chooseTitle(random, look, beads);
@@ -88,7 +87,7 @@ export function drawPage(random: Random, look: Look): Chart {
   const ctx = canvas.getContext('2d');
   ctx.fillStyle = css(look.paper);
   ctx.fillRect(0, 0, width, height);
-  const letterHeight = drawCells(ctx, look, pattern, left, top);
+  const print = drawCells(ctx, look, pattern, left, top);
   drawRulers(ctx, look, ruler, left, top);
   if (title) drawTitle(ctx, look, title.text, titleSize, random.chance(0.5) ? left : width / 2, titleTop);
   const entries = legend.draw(ctx, Math.min(left, Math.round((width - gridW) / 2)), under + gap);
@@ -109,8 +108,7 @@ export function drawPage(random: Random, look: Look): Chart {
       },
       codes: Array.from(pattern, (number) => (number < 0 ? null : look.beads[number].code)),
       padded: look.padded,
-      printed: look.printed,
-      letterHeight,
+      print,
       legend: entries,
       rulers: look.rulers,
       title,

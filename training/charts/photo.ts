@@ -66,33 +66,60 @@ export function tiltPicture(picture: PixelImage, tilt: Tilt): PixelImage {
   return { rgb: out, w, h };
 }
 
-/** Uneven light, a warm or cold cast, a shadow or a glare, and the camera's noise. */
-export function relight(random: Random, { rgb, w, h }: PixelImage): PixelImage {
-  const out = new Uint8Array(rgb.length);
-  const level = random.between(0.6, 1.05);
-  const slopeX = random.normal(0.18);
-  const slopeY = random.normal(0.18);
+export interface Light {
+  /** Over the whole picture; 1 leaves it as bright as it was. */
+  level: number;
+  /** How much brighter the right and the lower side are than the left and the upper one. */
+  slopeX: number;
+  slopeY: number;
+  /** What each channel gets of it. */
+  cast: readonly [number, number, number];
+  /** Stray light, added to everything. */
+  haze: number;
+  /** The spread of the camera's noise. */
+  noise: number;
+  /** A shadow (below 0) or a glare around a point; places and size are shares of the picture. */
+  spot: { strength: number; x: number; y: number; size: number };
+}
+
+/** Uneven light, a warm or cold cast, now and then a shadow or a glare. */
+export function chooseLight(random: Random): Light {
   const warmth = random.normal(random.chance(0.3) ? 0.12 : 0.04);
-  const cast = [1 + warmth, 1 + random.normal(0.02), 1 - warmth];
-  const haze = random.between(0, 20);
-  const noise = random.chance(0.8) ? random.between(1, 9) : 0;
-  const spot = { x: random.share(), y: random.share(), size: random.between(0.02, 0.2), light: 0 };
-  if (random.chance(0.35))
-    spot.light = random.chance(0.7) ? -random.between(0.1, 0.4) : random.between(0.05, 0.3);
-  const grain = noiseTable(random);
-  let seed = random.whole(0, grain.length - 1);
+  const spot = random.chance(0.35);
+  return {
+    level: random.between(0.6, 1.05),
+    slopeX: random.normal(0.18),
+    slopeY: random.normal(0.18),
+    cast: [1 + warmth, 1 + random.normal(0.02), 1 - warmth],
+    haze: random.between(0, 20),
+    noise: random.chance(0.8) ? random.between(1, 9) : 0,
+    spot: {
+      strength: spot ? random.pick([random.between(-0.4, -0.1), random.between(0.05, 0.3)]) : 0,
+      x: random.share(),
+      y: random.share(),
+      size: random.between(0.02, 0.2),
+    },
+  };
+}
+
+export function relight(random: Random, { rgb, w, h }: PixelImage, light: Light): PixelImage {
+  const { level, slopeX, slopeY, cast, haze, noise, spot } = light;
+  const out = new Uint8Array(rgb.length);
+  const grain = Float32Array.from({ length: GRAINS }, () => noise * random.normal(1));
+  let seed = random.whole(0, GRAINS);
   let at = 0;
   for (let y = 0; y < h; y++) {
+    const v = y / h;
     for (let x = 0; x < w; x++) {
       const u = x / w;
-      const v = y / h;
-      let light = level * (1 + slopeX * (u - 0.5) + slopeY * (v - 0.5));
-      if (spot.light) {
-        light *= 1 + spot.light * Math.exp(-((u - spot.x) ** 2 + (v - spot.y) ** 2) / spot.size);
+      let here = level * (1 + slopeX * (u - 0.5) + slopeY * (v - 0.5));
+      if (spot.strength) {
+        here *= 1 + spot.strength * Math.exp(-((u - spot.x) ** 2 + (v - spot.y) ** 2) / spot.size);
       }
       for (let i = 0; i < 3; i++, at++) {
+        // A full random number for each byte would take most of the time.
         seed = (Math.imul(seed, 1103515245) + 12345) & 0x7fffffff;
-        const value = rgb[at] * light * cast[i] + haze + noise * grain[(seed >>> 12) % grain.length];
+        const value = rgb[at] * here * cast[i] + haze + grain[(seed >>> 12) % GRAINS];
         out[at] = Math.max(0, Math.min(255, value));
       }
     }
@@ -100,4 +127,4 @@ export function relight(random: Random, { rgb, w, h }: PixelImage): PixelImage {
   return { rgb: out, w, h };
 }
 
-const noiseTable = (random: Random) => Float32Array.from({ length: 4096 }, () => random.normal(1));
+const GRAINS = 4096;

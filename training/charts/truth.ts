@@ -17,6 +17,29 @@ export interface LegendEntry {
   box: Box;
 }
 
+/** Lengths are shares of a cell, so that they outlast a change of size. */
+export interface Print {
+  letterHeight: number;
+  digitWidth: number;
+  blur: number;
+  /** Pixels that a cell had when the picture was at its smallest. */
+  smallestPitch: number;
+  /** The camera's noise, and how much light of 1 it got. */
+  noise: number;
+  light: number;
+  /** How much brighter or darker than its bead each code is printed, 0 to 255. */
+  contrast: ReadonlyMap<string, number>;
+}
+
+/** From 1 on a person can read a code as printed; below 0.8 it's guesswork. */
+export function legibility(print: Print, code: string): number {
+  const { letterHeight, digitWidth, blur, smallestPitch, noise, light, contrast } = print;
+  const large = Math.min((letterHeight * smallestPitch) / 6.2, (digitWidth * smallestPitch) / 3.6);
+  const sharp = (0.145 * letterHeight) / Math.max(blur, 0.001);
+  const clear = ((contrast.get(code) ?? 0) * light) / (28 + 3.5 * noise);
+  return Math.min(large, sharp, clear);
+}
+
 /** What a chart really shows; every place is in pixels of its picture. */
 export interface ChartTruth {
   /** The centres of the outer grid lines, counted from pixel edges: the first pixel reaches from 0 to 1. */
@@ -25,10 +48,8 @@ export interface ChartTruth {
   codes: (string | null)[];
   /** Numbers below 10 are printed with two digits ("H02"). */
   padded: boolean;
-  /** Whether codes are printed in the cells at all. */
-  printed: boolean;
-  /** Height of the capital letters in the cells. */
-  letterHeight: number;
+  /** How the codes in the cells were printed and what became of them; null on charts without codes. */
+  print: Print | null;
   legend: LegendEntry[];
   rulers: { left: boolean; right: boolean; top: boolean; bottom: boolean };
   /** The title's text and the bead total in it, if it names one. */

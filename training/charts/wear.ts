@@ -1,4 +1,4 @@
-import { chooseTilt, photoPoint, relight, tiltPicture } from './photo.ts';
+import { chooseLight, chooseTilt, photoPoint, relight, tiltPicture } from './photo.ts';
 import { blur, recompress, resize, type Smoothing } from './pixels.ts';
 import type { Random } from './random.ts';
 import type { Chart, ChartTruth } from './truth.ts';
@@ -6,7 +6,7 @@ import type { Chart, ChartTruth } from './truth.ts';
 type MovePoint = (x: number, y: number) => readonly [number, number];
 
 /** The truth of a chart whose picture was moved or scaled; the lattice is the one that fits its middle lines. */
-function moveTruth(truth: ChartTruth, move: MovePoint, scale: number): ChartTruth {
+function moveTruth(truth: ChartTruth, move: MovePoint): ChartTruth {
   const { lattice } = truth;
   const right = lattice.originX + lattice.cols * lattice.pitchX;
   const bottom = lattice.originY + lattice.rows * lattice.pitchY;
@@ -16,16 +16,19 @@ function moveTruth(truth: ChartTruth, move: MovePoint, scale: number): ChartTrut
   const [x1] = move(right, middleY);
   const [, y0] = move(middleX, lattice.originY);
   const [, y1] = move(middleX, bottom);
+  const pitchX = (x1 - x0) / lattice.cols;
+  const pitchY = (y1 - y0) / lattice.rows;
+  const smallestPitch = Math.min(truth.print?.smallestPitch ?? 0, pitchX, pitchY);
   return {
     ...truth,
+    print: truth.print && { ...truth.print, smallestPitch },
     lattice: {
       ...lattice,
       originX: x0,
       originY: y0,
-      pitchX: (x1 - x0) / lattice.cols,
-      pitchY: (y1 - y0) / lattice.rows,
+      pitchX,
+      pitchY,
     },
-    letterHeight: truth.letterHeight * scale,
     legend: truth.legend.map((entry) => {
       const { x, y, w, h } = entry.box;
       const [left, top] = move(x, y);
@@ -41,21 +44,30 @@ export function rescaled({ picture, truth }: Chart, scale: number, smoothing: Sm
   const h = Math.round(picture.h * scale);
   return {
     picture: resize(picture, w, h, smoothing),
-    truth: moveTruth(truth, (x, y) => [(x * w) / picture.w, (y * h) / picture.h], scale),
+    truth: moveTruth(truth, (x, y) => [(x * w) / picture.w, (y * h) / picture.h]),
   };
 }
 
+function blurred({ picture, truth }: Chart, spread: number): Chart {
+  const share = spread / Math.min(truth.lattice.pitchX, truth.lattice.pitchY);
+  const print = truth.print && { ...truth.print, blur: Math.hypot(truth.print.blur, share) };
+  return { picture: blur(picture, spread), truth: { ...truth, print } };
+}
+
+const saved = ({ picture, truth }: Chart, quality: number): Chart => ({
+  picture: recompress(picture, quality),
+  truth,
+});
+
 /** Sent on and saved a few times: scaled by an odd factor, softened, compressed once or twice. */
 export function passAround(random: Random, chart: Chart, scale: number): Chart {
-  const worn =
-    Math.abs(scale - 1) > 0.002
-      ? rescaled(chart, scale, random.pick(['low', 'medium', 'high', 'high']))
-      : chart;
-  let { picture } = worn;
-  if (random.chance(0.2)) picture = blur(picture, random.between(0.3, 0.7));
-  if (random.chance(0.85)) picture = recompress(picture, random.between(55, 95));
-  if (random.chance(0.3)) picture = recompress(picture, random.between(60, 95));
-  return { picture, truth: worn.truth };
+  let worn = chart;
+  if (Math.abs(scale - 1) > 0.002)
+    worn = rescaled(worn, scale, random.pick(['low', 'medium', 'high', 'high']));
+  if (random.chance(0.2)) worn = blurred(worn, random.between(0.3, 0.7));
+  if (random.chance(0.85)) worn = saved(worn, random.between(55, 95));
+  if (random.chance(0.3)) worn = saved(worn, random.between(60, 95));
+  return worn;
 }
 
 /** Photographed by hand from a sheet or a screen; no cell moves further than `drift` cells from its place. */
@@ -63,9 +75,22 @@ export function photographed(random: Random, chart: Chart, drift = 0.12): Chart 
   const { pitchX, pitchY } = chart.truth.lattice;
   const pitch = Math.min(pitchX, pitchY);
   const tilt = chooseTilt(random, chart.picture, drift * pitch);
-  let picture = tiltPicture(chart.picture, tilt);
-  if (random.chance(0.7)) picture = blur(picture, Math.max(0.3, Math.abs(random.normal(0.025)) * pitch));
-  picture = recompress(relight(random, picture), random.between(60, 95));
-  const truth = moveTruth(chart.truth, (x, y) => photoPoint(tilt, chart.picture, [x, y]), 1);
-  return { picture, truth: { ...truth, tags: [...truth.tags, 'photo'] } };
+  let photo: Chart = {
+    picture: tiltPicture(chart.picture, tilt),
+    truth: moveTruth(chart.truth, (x, y) => photoPoint(tilt, chart.picture, [x, y])),
+  };
+  if (random.chance(0.7)) photo = blurred(photo, Math.max(0.3, Math.abs(random.normal(0.025)) * pitch));
+  const light = chooseLight(random);
+  const { truth } = photo;
+  return saved(
+    {
+      picture: relight(random, photo.picture, light),
+      truth: {
+        ...truth,
+        print: truth.print && { ...truth.print, light: light.level, noise: light.noise },
+        tags: [...truth.tags, 'photo'],
+      },
+    },
+    random.between(60, 95),
+  );
 }

@@ -1,0 +1,202 @@
+import type { Rgb } from '../colour/lab.ts';
+import type { EngineContext } from '../core/context.ts';
+import type { PixelBox } from '../glyph/badge.ts';
+import type { CellPatch } from '../image/types.ts';
+import { boxSize, clearLonePixels, flood, type InkMask, inkBox } from './ink.ts';
+import { cellOfMask } from './render-cell.ts';
+
+/** A colour block of the legend with its measured colour. It may reach a little beyond the picture. */
+export interface ColourBlock extends PixelBox {
+  cc: Rgb;
+}
+
+/** A block's pixels and what was found printed on them. */
+interface BlockInk extends InkMask {
+  /** Sums of the three channels; -1 outside the picture. */
+  sums: Int32Array;
+  /** Distances to the block's colour, channels added up. */
+  distances: Int32Array;
+}
+
+/** Pixels from this sum of channels on are bright: paper, or the rings that smoothing leaves around blocks. */
+const BRIGHT = 600;
+const COLOUR_REACH = 60;
+
+/**
+ * The code printed on a legend block, black on white, without the block's frame, its rings and neighbouring print.
+ * The legend model learnt from cells cut exactly so.
+ */
+export function legendCodeCell(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): CellPatch {
+  const { setting } = ctx;
+  const tolerant = setting('LEG_RENDER_FIX');
+  const block = findInk(rgb, w, b, 0.6);
+  if (!setting('LC_NOFRAME')) {
+    const inner = peelRings(block);
+    if (!setting('LC_NOFRAME_BFS')) clearFrame(block, inner);
+  }
+  if (tolerant) peelRuns(block);
+  if (!setting('LC_NOFLOOD')) keepOnBody(block, b.cc, tolerant);
+  clearLonePixels(block);
+  clearSmallParts(block, tolerant);
+  return cellOfMask(block);
+}
+
+/** Ink is far from the block's colour, and nearer to black or white by `share`. */
+export function findInk(
+  rgb: Uint8Array,
+  imageW: number,
+  { cc, ...box }: ColourBlock,
+  share: number,
+): BlockInk {
+  const { w, h } = boxSize(box);
+  const imageH = rgb.length / 3 / imageW;
+  const ink = new Uint8Array(w * h);
+  const sums = new Int32Array(w * h).fill(-1);
+  const distances = new Int32Array(w * h).fill(1000);
+  for (let y = Math.max(0, -box.y0); y < h && box.y0 + y < imageH; y++) {
+    for (let x = Math.max(0, -box.x0); x < w && box.x0 + x < imageW; x++) {
+      const from = ((box.y0 + y) * imageW + box.x0 + x) * 3;
+      const pixel = y * w + x;
+      const sum = rgb[from] + rgb[from + 1] + rgb[from + 2];
+      const distance =
+        Math.abs(rgb[from] - cc[0]) + Math.abs(rgb[from + 1] - cc[1]) + Math.abs(rgb[from + 2] - cc[2]);
+      sums[pixel] = sum;
+      distances[pixel] = distance;
+      ink[pixel] = Number(distance > COLOUR_REACH && Math.min(765 - sum, sum) < share * distance);
+    }
+  }
+  return { ink, w, h, sums, distances };
+}
+
+/** The pixels of a box's row or column, from end to end. */
+function linePixels(box: PixelBox, side: 'y0' | 'y1' | 'x0' | 'x1', w: number): number[] {
+  const { w: across, h: down } = boxSize(box);
+  return side === 'y0' || side === 'y1'
+    ? Array.from({ length: across }, (_, i) => box[side] * w + box.x0 + i)
+    : Array.from({ length: down }, (_, i) => (box.y0 + i) * w + box[side]);
+}
+
+const SIDES = [
+  ['y0', 1],
+  ['y1', -1],
+  ['x0', 1],
+  ['x1', -1],
+] as const;
+
+/** Takes off up to four outer lines a side whose ink is all bright; answers the box that is left. */
+function peelRings({ ink, sums, w, h }: BlockInk): PixelBox {
+  const left = { x0: 0, x1: w - 1, y0: 0, y1: h - 1 };
+  for (let pass = 0, peeled = true; pass < 4 && peeled; pass++) {
+    peeled = false;
+    for (const [side, inward] of SIDES) {
+      const isRow = side === 'y0' || side === 'y1';
+      if (isRow ? left.y0 >= left.y1 - 4 : left.x0 >= left.x1 - 4) continue;
+      const printed = linePixels(left, side, w).filter((pixel) => ink[pixel]);
+      if (!printed.length || printed.some((pixel) => sums[pixel] <= BRIGHT)) continue;
+      for (const pixel of printed) ink[pixel] = 0;
+      left[side] += inward;
+      peeled = true;
+    }
+  }
+  return left;
+}
+
+/** Clears a bright frame along the box's outline with all ink that touches it, unless that is most of the ink. */
+function clearFrame({ ink, sums, w, h }: BlockInk, box: PixelBox): void {
+  const outline = SIDES.flatMap(([side]) => linePixels(box, side, w)).filter((pixel) => ink[pixel]);
+  const bright = outline.filter((pixel) => sums[pixel] > BRIGHT);
+  if (!outline.length || bright.length < 0.7 * outline.length) return;
+  const frame = flood(w, h, outline, (pixel) => ink[pixel] === 1, true);
+  if (frame.length < 0.6 * countInk(ink)) for (const pixel of frame) ink[pixel] = 0;
+}
+
+const countInk = (ink: Uint8Array): number => ink.reduce((sum, value) => sum + value, 0);
+
+/** Takes off straight lines that lie within the block's outermost three rows and columns. */
+function peelRuns(block: BlockInk): void {
+  const { ink, w, h } = block;
+  const nearEdge = {
+    y0: (y: number) => y <= 2,
+    y1: (y: number) => y >= h - 3,
+    x0: (x: number) => x <= 2,
+    x1: (x: number) => x >= w - 3,
+  };
+  for (let pass = 0, peeled = true; pass < 8 && peeled; pass++) {
+    peeled = false;
+    const box = inkBox(block);
+    if (!box || countInk(ink) < 12) return;
+    for (const [side] of SIDES) {
+      const line = linePixels(box, side, w);
+      if (!nearEdge[side](box[side]) || longestRun(ink, line) < 0.6 * line.length) continue;
+      for (const pixel of line) ink[pixel] = 0;
+      peeled = true;
+    }
+  }
+}
+
+function longestRun(ink: Uint8Array, line: readonly number[]): number {
+  let longest = 0;
+  let run = 0;
+  for (const pixel of line) {
+    run = ink[pixel] ? run + 1 : 0;
+    longest = Math.max(longest, run);
+  }
+  return longest;
+}
+
+/** Clears what is printed outside the block's plain colour: a box often reaches over its block's edge. */
+function keepOnBody({ ink, sums, distances, w, h }: BlockInk, cc: Rgb, tolerant: boolean): void {
+  const brightness = Math.floor((cc[0] + cc[1] + cc[2]) / 3);
+  const reach =
+    tolerant && brightness < 100 ? 60 + Math.floor(brightness / 8) : Math.floor((60 + brightness) / 8);
+  const at = (x: number, y: number) => Math.floor(y) * w + Math.floor(x);
+  const seeds = [
+    at(w / 4, h / 4),
+    at((3 * w) / 4, h / 4),
+    at(w / 4, (3 * h) / 4),
+    at((3 * w) / 4, (3 * h) / 4),
+    at(w / 2, h / 2),
+  ].filter((pixel) => sums[pixel] >= 0);
+  const body = new Uint8Array(w * h);
+  for (const pixel of flood(w, h, seeds, (pixel) => distances[pixel] <= reach, false)) body[pixel] = 1;
+  const plain = inkBox({ ink: erode(erode(body, w, h), w, h), w, h });
+  if (!plain) return;
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      if (x < plain.x0 - 1 || x > plain.x1 + 1 || y < plain.y0 - 1 || y > plain.y1 + 1) ink[y * w + x] = 0;
+    }
+  }
+}
+
+function erode(mask: Uint8Array, w: number, h: number): Uint8Array {
+  const inner = new Uint8Array(mask.length);
+  for (let y = 1; y < h - 1; y++) {
+    for (let i = y * w + 1; i < y * w + w - 1; i++) {
+      inner[i] = mask[i] & mask[i - 1] & mask[i + 1] & mask[i - w] & mask[i + w];
+    }
+  }
+  return inner;
+}
+
+/** Clears what is too small for a glyph; a single piece of ink always stays. */
+function clearSmallParts({ ink, w, h }: BlockInk, tolerant: boolean): void {
+  const rest = ink.slice();
+  const parts: { pixels: number[]; height: number }[] = [];
+  for (let seed = rest.indexOf(1); seed >= 0; seed = rest.indexOf(1, seed)) {
+    const pixels = flood(w, h, [seed], (pixel) => rest[pixel] === 1, true);
+    let last = seed;
+    for (const pixel of pixels) {
+      rest[pixel] = 0;
+      last = Math.max(last, pixel);
+    }
+    // The seed lies in the topmost row.
+    parts.push({ pixels, height: Math.floor(last / w) - Math.floor(seed / w) + 1 });
+  }
+  if (parts.length < 2) return;
+  const largest = parts.reduce((a, b) => (b.pixels.length > a.pixels.length ? b : a));
+  const smallest = Math.max(24, 0.08 * largest.pixels.length);
+  for (const { pixels, height } of parts) {
+    const isTall = tolerant && height >= 5 && height >= 0.45 * largest.height;
+    if (pixels.length < smallest && !isTall) for (const pixel of pixels) ink[pixel] = 0;
+  }
+}

@@ -1,0 +1,119 @@
+"""The models that read a bead code in a cell of 32 x 32 pixels."""
+import numpy as np
+import torch
+from torch import nn
+from torch.nn import functional
+
+from trainer import HALF, Examples, save_onnx
+
+SIDE = 32
+LABEL = 8
+CODE, EMPTY, DIGIT, OFF_LATTICE, LETTER = range(5)
+LETTERS, TENS, UNITS, LENGTHS, BLANKS = 16, 10, 10, 2, 2
+
+
+def layer(before, after, stride=1):
+    return [nn.Conv2d(before, after, 3, stride, 1, bias=False), nn.BatchNorm2d(after), nn.ReLU(inplace=True)]
+
+
+class Refine(nn.Module):
+    """Adds to what it gets; a new one adds nothing, so that a trained network can grow."""
+
+    def __init__(self, width):
+        super().__init__()
+        self.layers = nn.Sequential(*layer(width, width), nn.Conv2d(width, width, 3, 1, 1, bias=False), nn.BatchNorm2d(width))
+        nn.init.zeros_(self.layers[-1].weight)
+
+    def forward(self, x):
+        return torch.relu(x + self.layers(x))
+
+
+class CellNet(nn.Module):
+    def __init__(self, widths=(32, 64, 128), summary=256):
+        super().__init__()
+        fine, middle, coarse = widths
+        self.f = nn.Sequential(*layer(3, fine), *layer(fine, middle, 2), *layer(middle, middle),
+                               *layer(middle, coarse, 2), *layer(coarse, coarse))
+        self.refine = Refine(coarse)
+        self.h = nn.Sequential(nn.Flatten(), nn.Dropout(0.1), nn.Linear(coarse * 16, summary), nn.ReLU(inplace=True))
+        self.o = nn.Linear(summary, LETTERS + TENS + UNITS + LENGTHS + BLANKS)
+
+    def forward(self, img):
+        features = functional.max_pool2d(self.refine(self.f(img)), 2)
+        letter, tens, units, length, blank = self.o(self.h(features)).split([LETTERS, TENS, UNITS, LENGTHS, BLANKS], 1)
+        # A number is as likely as its tens and its units are.
+        number = (tens.unsqueeze(2) + units.unsqueeze(1)).flatten(1)
+        return letter, number, length, blank
+
+
+def stretched(cells, random, share):
+    """Narrower, wider, slanted and moved prints are as good as more fonts."""
+    count = len(cells)
+    some = torch.from_numpy((random.random(count) < share).astype(np.float32))
+    between = lambda low, high: torch.from_numpy(random.uniform(low, high, count).astype(np.float32))
+    across, down = between(0.74, 1.06), between(0.8, 1.08)
+    room = lambda scale: (1 - scale).clamp(min=0) * 0.8 + 0.05
+    place = torch.zeros(count, 2, 3)
+    place[:, 0, 0] = 1 + some * (1 / across - 1)
+    place[:, 1, 1] = 1 + some * (1 / down - 1)
+    place[:, 0, 1] = some * between(-0.14, 0.14)
+    place[:, 0, 2] = some * between(-1, 1) * room(across) / across
+    place[:, 1, 2] = some * between(-1, 1) * room(down) / down
+    grid = functional.affine_grid(place, cells.shape, align_corners=False)
+    return functional.grid_sample(cells, grid, padding_mode='border', align_corners=False)
+
+
+class Cell:
+    file = 'cellcnn_v32smf_full.onnx'
+    pictures = True
+    batch = 64
+    exporter = 'cells'
+
+    def net(self):
+        return CellNet()
+
+    def examples(self, seed):
+        self.hard = np.zeros((0, LABEL + 3 * SIDE * SIDE), np.uint8)
+        return Examples(self.exporter, seed, keep=60000, fresh=20)
+
+    def loss(self, net, examples, random):
+        records = np.stack(examples.draw(random, self.batch))
+        again = min(self.batch // 4, len(self.hard) // 8)
+        if again:
+            records = np.concatenate([records[again:], self.hard[random.integers(0, len(self.hard), again)]])
+        cells = torch.from_numpy(records[:, LABEL:].reshape(-1, SIDE, SIDE, 3)).permute(0, 3, 1, 2).float().div_(255)
+        kind, letter, number, two_digits, clear = torch.from_numpy(records[:, :5].astype(np.int64)).unbind(1)
+        if random.random() < 0.08:
+            cells = 1 - cells
+        if random.random() < 0.3:
+            cells = cells[:, torch.from_numpy(random.permutation(3))]
+        cells = stretched(cells, random, 0.4).contiguous(memory_format=torch.channels_last)
+        with torch.autocast('cpu', dtype=torch.bfloat16, enabled=HALF):
+            letters, numbers, lengths, blanks = [scores.float() for scores in net(cells)]
+
+        code, digit, single = kind == CODE, kind == DIGIT, kind == LETTER
+        vague = kind == OFF_LATTICE
+        weight = ((clear / 100 - 0.5) / 0.5).clamp(0.2, 1)
+        entropy = lambda scores, target: functional.cross_entropy(scores, target, reduction='none')
+        # What shows no letter (number) is to be answered with all of them alike.
+        unsure = lambda scores: -functional.log_softmax(scores, 1).mean(1)
+        loss = (
+            code * weight * (entropy(letters, letter) + entropy(numbers, number))
+            + 0.7 * digit * entropy(numbers, number) + 0.7 * single * entropy(letters, letter)
+            + 0.15 * (digit | vague) * unsure(letters) + 0.15 * (single | vague) * unsure(numbers)
+            # A bead taken for empty is lost, an empty cell taken for a bead is seen.
+            + (code * 1.5 + (kind == EMPTY) * 0.6) * entropy(blanks, (kind == EMPTY).long())
+        )
+        length = code * functional.cross_entropy(lengths, two_digits, reduction='none', label_smoothing=0.1)
+        self.remember(records, loss.detach().numpy(), clear.numpy())
+        return loss.mean() + 0.1 * length.mean()
+
+    def remember(self, records, loss, clear):
+        """Keeps clear cells that were read badly, to be shown more often."""
+        bad = records[(loss > 0.5) & (clear >= 100)]
+        self.hard = np.concatenate([self.hard, bad])[-4000:]
+
+    def save(self, net, path):
+        names = ['letter', 'num', 'len', 'blank']
+        save_onnx(net, torch.zeros(2, 3, SIDE, SIDE), path, input_names=['img'], output_names=names,
+                  dynamic_axes={name: {0: 'cells'} for name in ['img', *names]})

@@ -1,0 +1,20 @@
+import type { Face } from './fonts.ts';
+import { chooseLook, type Look } from './look.ts';
+import { drawPage } from './page.ts';
+import type { Random } from './random.ts';
+import type { Chart } from './truth.ts';
+import { passAround, photographed } from './wear.ts';
+
+/** The engine works on pictures up to this size. */
+const LONG_EDGE = 3000;
+
+/** Whatever a user may send: any look, any way it went, as large as the engine's own pictures. */
+export function drawAnyChart(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
+  const page = drawPage(random, chooseLook(random, faces, wish));
+  const fitting = LONG_EDGE / Math.max(page.picture.w, page.picture.h);
+  // A cell needs eight pixels to be found at all.
+  const smallest = Math.min(1, 8 / page.truth.lattice.pitchX);
+  const scale = random.chance(0.25) ? 1 : Math.max(smallest, random.size(0.5, 1.35));
+  const sent = passAround(random, page, Math.min(fitting, scale));
+  return random.chance(0.15) ? photographed(random, sent) : sent;
+}

@@ -1,0 +1,46 @@
+import { LETTERS } from '../../lane/colour/codes.ts';
+import { BEADS, type Bead, mix, WHITE } from './colours.ts';
+import type { Face } from './fonts.ts';
+import { chooseLook, type Look } from './look.ts';
+import { drawPage } from './page.ts';
+import type { Random } from './random.ts';
+import type { Chart } from './truth.ts';
+
+/** Mostly codes that exist, and enough of the others that a model learns every letter with every number. */
+function chooseCode(random: Random): string {
+  return random.chance(0.7) ? random.pick(BEADS).code : random.pick([...LETTERS]) + random.whole(0, 99);
+}
+
+/** Beads whose colours say nothing about their codes. */
+function shuffledBeads(random: Random): Bead[] {
+  const pale = random.chance(0.15) ? random.between(0.4, 0.95) : 0;
+  const beads = new Map<string, Bead>();
+  while (beads.size < 90) {
+    const code = chooseCode(random);
+    beads.set(code, { code, colour: mix(random.pick(BEADS).colour, WHITE, pale) });
+  }
+  return [...beads.values()];
+}
+
+/** A small chart in which every cell is another code: as much to learn as a page full of figures. */
+export function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
+  const cols = random.whole(10, 16);
+  const rows = random.whole(10, 16);
+  const look = chooseLook(random, faces, {
+    cols,
+    rows,
+    pitch: Math.round(random.size(22, 64)),
+    beads: shuffledBeads(random),
+    printed: true,
+    border: 0,
+    legend: 'none',
+    title: false,
+    screen: false,
+    ...wish,
+  });
+  const emptyShare = random.pick([0.04, 0.1, 0.3]);
+  const pattern = Int16Array.from({ length: cols * rows }, () =>
+    random.chance(emptyShare) ? -1 : random.whole(0, look.beads.length - 1),
+  );
+  return drawPage(random, look, pattern);
+}

@@ -1,0 +1,28 @@
+"""
+Trains one model family, from charts to the file that the engine loads:
+    npm run train -- cell --minutes 30
+"""
+import argparse
+
+from boundary import Boundary
+from cell import Cell
+from trainer import MODELS, train
+
+FAMILIES = {'cell': Cell, 'boundary': Boundary}
+
+parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
+parser.add_argument('family', choices=FAMILIES)
+parser.add_argument('--minutes', type=float, default=30)
+parser.add_argument('--processes', type=int, default=4)
+parser.add_argument('--rate', type=float, default=6e-4)
+parser.add_argument('--seed', type=int, default=1)
+parser.add_argument('--start', help='weights to go on from; the shipped model if not given, "new" for none')
+parser.add_argument('--out', help='where to put the result instead of the engine\'s models, without its ending')
+options = parser.parse_args()
+
+family = FAMILIES[options.family]()
+target = MODELS / family.file
+options.start = {None: target, 'new': None}.get(options.start, options.start)
+options.out = options.out or str(target.with_suffix(''))
+family.save(train(family, options), options.out + '.onnx')
+print('saved', options.out + '.onnx')

@@ -1,0 +1,172 @@
+"""What all trainers share: examples that keep arriving, and several processes that train one network together."""
+import copy, math, subprocess, sys, threading, time
+from pathlib import Path
+
+import numpy as np
+import onnx
+import torch
+import torch.multiprocessing as multiprocessing
+from onnx import numpy_helper
+
+ROOT = Path(__file__).resolve().parent.parent
+MODELS = ROOT / 'lane' / 'models'
+# Half the time where the processor knows such numbers, twice the time where it doesn't.
+HALF = 'avx512_bf16' in Path('/proc/cpuinfo').read_text()
+
+
+class Examples:
+    """The latest records of an exporter, which draws and cuts new charts while the network trains."""
+
+    def __init__(self, exporter, seed, keep, fresh):
+        """`fresh`: how many new records each batch is worth; the rest of a batch was seen before."""
+        self.records = []
+        self.keep = keep
+        self.count = 0
+        self.allowed = keep // 8
+        self.fresh = fresh
+        command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(seed)]
+        self.process = subprocess.Popen(command, cwd=ROOT, stdout=subprocess.PIPE)
+        threading.Thread(target=self.read, daemon=True).start()
+        while self.count < self.allowed and self.process.poll() is None:
+            time.sleep(0.2)
+
+    def read(self):
+        """Each record comes after its length."""
+        pipe = self.process.stdout
+        while length := pipe.read(4):
+            record = np.frombuffer(pipe.read(int.from_bytes(length, 'little')), np.uint8)
+            if self.count < self.keep:
+                self.records.append(record)
+            else:
+                self.records[self.count % self.keep] = record
+            self.count += 1
+            while self.count >= self.allowed:
+                time.sleep(0.01)
+
+    def draw(self, random, count):
+        if self.process.poll() is not None:
+            sys.exit(f'the exporter ended with {self.process.returncode}')
+        self.allowed = min(self.allowed, self.count + 1000) + self.fresh
+        return [self.records[i] for i in random.integers(0, len(self.records), count)]
+
+
+class Team:
+    """
+    Processes of one thread each that average their weights every few steps. On a machine that does other things too
+    this is far faster than threads, which wait for each other at every layer.
+    """
+
+    def __init__(self, size, net):
+        self.size = size
+        self.shared = torch.zeros(size, len(flat(net))).share_memory_()
+        self.ended = torch.zeros(1).share_memory_()
+        self.barrier = multiprocessing.get_context('fork').Barrier(size)
+
+    def average(self, rank, net, end):
+        """Gives every process the mean of all weights; answers whether the first one said that this is the end."""
+        self.shared[rank] = flat(net)
+        if rank == 0:
+            self.ended[0] = float(end)
+        self.barrier.wait()
+        mean = self.shared.mean(0)
+        ended = bool(self.ended[0])
+        self.barrier.wait()
+        unflat(net, mean)
+        return ended
+
+
+def weights_of(net):
+    return [value for value in net.state_dict().values() if value.is_floating_point()]
+
+
+def flat(net):
+    return torch.cat([value.contiguous().view(-1) for value in weights_of(net)])
+
+
+def unflat(net, vector):
+    start = 0
+    for value in weights_of(net):
+        value.copy_(vector[start:start + value.numel()].view(value.shape))
+        start += value.numel()
+
+
+def load_weights(net, path):
+    """
+    Starts from a trained model: a shipped .onnx file, or a .pt file of an interrupted training. A network that has
+    grown since keeps what it knew, if its new layers start by passing on what they get.
+    """
+    if str(path).endswith('.pt'):
+        known = torch.load(path)
+    else:
+        tensors = onnx.load(str(path)).graph.initializer
+        known = {tensor.name: torch.from_numpy(numpy_helper.to_array(tensor).copy()) for tensor in tensors}
+    missing = [name for name in net.state_dict() if name not in known and 'num_batches' not in name]
+    net.load_state_dict(known, strict=False)
+    if missing:
+        print('new layers:', ', '.join(missing))
+
+
+def save_onnx(net, example, path, **names):
+    """Batch norm stays apart from the convolutions, so that training can go on from the file; runtimes join them."""
+    net = copy.deepcopy(net).to(memory_format=torch.contiguous_format).eval()
+    torch.onnx.export(net, example, str(path), opset_version=13, do_constant_folding=False,
+                      training=torch.onnx.TrainingMode.PRESERVE, **names)
+
+
+def train(family, options):
+    """Trains `family.net()` for some minutes and answers the average of its last weights."""
+    torch.manual_seed(options.seed)
+    net = family.net()
+    if options.start:
+        load_weights(net, options.start)
+    team = Team(options.processes, net)
+    context = multiprocessing.get_context('fork')
+    helpers = [context.Process(target=work, args=(family, options, net, team, rank))
+               for rank in range(1, options.processes)]
+    for helper in helpers:
+        helper.start()
+    result = work(family, options, net, team, 0)
+    for helper in helpers:
+        helper.join()
+    return result
+
+
+def work(family, options, net, team, rank):
+    torch.set_num_threads(1)
+    seed = options.seed * 100 + rank
+    torch.manual_seed(seed)
+    random = np.random.default_rng(seed)
+    examples = family.examples(seed)
+    net = net.to(memory_format=torch.channels_last) if family.pictures else net
+    optimiser = torch.optim.AdamW(net.parameters(), options.rate, weight_decay=2e-4)
+    steady = copy.deepcopy(net)
+    smooth = flat(net)
+    started = reported = time.time()
+    step, loss_sum, loss_count = 0, 0.0, 0
+    while True:
+        share = (time.time() - started) / (60 * options.minutes)
+        for group in optimiser.param_groups:
+            group['lr'] = options.rate * min(1, (step + 1) / 100) * (0.01 + 0.99 * (0.5 + 0.5 * math.cos(math.pi * min(1, share))))
+        net.train()
+        loss = family.loss(net, examples, random)
+        optimiser.zero_grad(set_to_none=True)
+        loss.backward()
+        torch.nn.utils.clip_grad_norm_(net.parameters(), 2.0)
+        optimiser.step()
+        step += 1
+        loss_sum, loss_count = loss_sum + loss.item(), loss_count + 1
+        if step % 12:
+            continue
+        ended = team.average(rank, net, share >= 1)
+        keep = min(0.98, (step + 1) / (step + 200))
+        smooth = smooth * keep + flat(net) * (1 - keep)
+        if rank == 0 and (ended or time.time() - reported > 60):
+            reported = time.time()
+            unflat(steady, smooth)
+            torch.save(steady.state_dict(), options.out + '.pt')
+            print(f'{reported - started:5.0f} s, step {step}, loss {loss_sum / loss_count:.4f}', flush=True)
+            loss_sum, loss_count = 0.0, 0
+        if ended:
+            examples.process.kill()
+            unflat(steady, smooth)
+            return steady
