@@ -5,14 +5,17 @@ import './shell/layers.css';
 import './shell/frame.css';
 import './shell/feedback.css';
 import './shell/loading.css';
+import './shell/tabs/tabs.css';
 import './shell/home/home.css';
 import './pattern/editor/editor.css';
 import { startAlbumPicker } from './pattern/album-picker.ts';
 import { startPatternCanvas } from './pattern/editor/canvas.ts';
 import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
+import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
 import { startHome } from './shell/home/home.ts';
+import { startTabs } from './shell/tabs/tabs.ts';
 
 const revealPage = () => document.body.classList.add('revealed');
 
@@ -29,7 +32,9 @@ const STARTS = [
   startConversion,
   startAlbumPicker,
   startServiceWorker,
+  startTabs,
   startHome,
+  startBackRouter,
   revealPage,
 ];
 

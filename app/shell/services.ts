@@ -1,16 +1,56 @@
+import type { CommunityItem } from '../community/detail.ts';
 import type { CalligraphySheet, FilterKind } from '../pattern/state.ts';
+import type { TabName } from './tabs/tabs.ts';
 
 /**
  * What the app's areas offer each other. Each area fills in its part when it starts; callers write
  * `services.openDrawPage?.()`, so an area that is absent is simply not called.
  */
 export interface Services {
+  // Shell
+  switchTab(tab: TabName): void;
+  /** Back to the home tab, with everything closed that lies on it. */
+  resetBottomTab(): void;
+  /** Loads the home banners unless they are there, and lets them turn again. */
+  __hv2RefreshBanner(): void;
+  checkOtaUpdate(manual: boolean): void;
+  __gdHandleBack(): boolean;
+
+  // Pattern and drawings
+  /** Leaves whatever is being edited for the clean home; `skipTabReset` when the caller picks the tab itself. */
+  exitEditorToHome(skipTabReset: boolean): void;
+  /** Starts a new pattern from a photo. */
+  openPhotoPage(): void;
+  /** The photo page as it was left, with its picture and pattern. */
+  reopenPhotoPage(): void;
+  closePhotoPage(): void;
+  phEditClose(): void;
+  closeColorPicker(): void;
+  renderMyDrawings(): void;
+  showMyDrawingsPage(): void;
+  hideMyDrawingsPage(): void;
+
+  // Beading guide
+  exitBeadingPage(): void;
+  /** Whether a sheet of the guide was open and is now closed. */
+  _bdCloseSheetIfAny(): boolean;
+
   // Projector
+  __pcHandleBack(): boolean;
   clearKeystoneState(): void;
 
   // Recognition
   openBpSrcPage(): void;
   closeBpSrcPage(): void;
+  closeXhsPick(): void;
+  backToManualRegion(): void;
+  backToManualAlign(): void;
+  exitManualFlow(): void;
+  closeCcAssign(): void;
+  closeColorCheck(fromBack: boolean): void;
+  /** The way back from the check-grid step: a result that was already applied is given up for the clean home. */
+  leaveCheckGrid(): void;
+  __rfHandleBack(): boolean;
 
   // Creative modes
   openGridPage(): void;
@@ -18,6 +58,7 @@ export interface Services {
   openDrawPage(): void;
   closeDrawPage(): void;
   openCalligraphyPage(): void;
+  closeCalligraphyPage(): void;
   processFilterImage(file: File): void;
   exitFilter(): void;
   renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
@@ -25,10 +66,20 @@ export interface Services {
 
   // Depot and consumption
   openBeanDepot(): void;
+  __btHandleBack(): boolean;
   openBeadConfirm(): void;
+  __bcHandleBack(): boolean;
 
   // Profile and community
   initMyPage(): void;
+  __ptcHandleBack(): boolean;
+  /** The community list as a page of its own. */
+  openCommunity(): void;
+  /** The community list as the content of its tab. */
+  __cmlOpenAsTab(): void;
+  __cmlCloseStack(): void;
+  __cmlOpenDetailById(id: string, item: CommunityItem): void;
+  __cmlHandleBack(): boolean;
 }
 
 export const services: Partial<Services> = {};

@@ -1,0 +1,11 @@
+const OPEN_STATES = ['active', 'open', 'visible'];
+
+/** Whether the page, mask or column with this id is there and open. */
+export function isLayerOpen(id: string): boolean {
+  const layer = document.getElementById(id);
+  return layer !== null && OPEN_STATES.some((state) => layer.classList.contains(state));
+}
+
+export function closeLayer(id: string): void {
+  document.getElementById(id)?.classList.remove(...OPEN_STATES);
+}

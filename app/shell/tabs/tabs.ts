@@ -1,0 +1,63 @@
+import { isEditing, setBodyState } from '../body-state.ts';
+import { byId, findById } from '../dom.ts';
+import { closeLayer } from '../layers.ts';
+import { services } from '../services.ts';
+
+export type TabName = 'home' | 'discover' | 'my';
+
+/** Shows a tab at once, whatever page, dialog or picture lies under the bar. */
+function switchTab(name: TabName): void {
+  services.closeBpSrcPage?.();
+  try {
+    closeEverythingUnderTheBar();
+  } catch (error) {
+    console.error('[tabs]', error);
+  }
+  for (const tab of byId('bottomTabBar', HTMLElement).querySelectorAll<HTMLElement>('.tab')) {
+    tab.classList.toggle('on', tab.dataset.tab === name);
+  }
+  setBodyState('home-mode', true);
+  setBodyState('home-tab', name === 'home');
+  // A picture that was left starts again without correction.
+  services.clearKeystoneState?.();
+  (document.querySelector('.app-container') as HTMLElement).hidden = name === 'my';
+  findById('myPage', HTMLElement)?.classList.toggle('active', name === 'my');
+
+  if (name === 'discover') (services.__cmlOpenAsTab ?? services.showMyDrawingsPage)?.();
+  else {
+    closeLayer('myDrawingsPage');
+    services.__cmlCloseStack?.();
+  }
+  if (name === 'home') {
+    services.renderMyDrawings?.();
+    services.__hv2RefreshBanner?.();
+  }
+  if (name === 'my') services.initMyPage?.();
+}
+
+function closeEverythingUnderTheBar(): void {
+  services.closePhotoPage?.();
+  services.closeDrawPage?.();
+  services.closeGridPage?.();
+  services.closeCalligraphyPage?.();
+  services.closeXhsPick?.();
+  for (const id of ['btPage', 'btInPage', 'btOutPage', 'dwPresetMask', 'dwColorMask', 'mergeDialog']) {
+    closeLayer(id);
+  }
+  if (isEditing()) services.exitEditorToHome?.(true);
+}
+
+const PRESSES: Record<string, () => void> = {
+  home: () => switchTab('home'),
+  depot: () => services.openBeanDepot?.(),
+  discover: () => switchTab('discover'),
+  my: () => switchTab('my'),
+};
+
+export function startTabs(): void {
+  services.switchTab = switchTab;
+  services.resetBottomTab = () => switchTab('home');
+  for (const tab of byId('bottomTabBar', HTMLElement).querySelectorAll<HTMLElement>('.tab')) {
+    tab.addEventListener('click', () => PRESSES[tab.dataset.tab ?? '']?.());
+  }
+}
