@@ -13,6 +13,8 @@ import { startPatternCanvas } from './pattern/editor/canvas.ts';
 import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
 import { startBackRouter } from './shell/back-router.ts';
+import { startLeaving } from './pattern/fullscreen/leave.ts';
+import { startKeystone } from './projector/keystone/keystone.ts';
 import { startFeedback } from './shell/feedback.ts';
 import { startHome } from './shell/home/home.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
@@ -31,6 +33,8 @@ const STARTS = [
   startColours,
   startConversion,
   startAlbumPicker,
+  startLeaving,
+  startKeystone,
   startServiceWorker,
   startTabs,
   startHome,

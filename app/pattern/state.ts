@@ -36,6 +36,8 @@ export const editor = {
   /** Cells on the pattern's long side. */
   currentGridSize: 32,
   currentMode: null as 'perler' | 'fourcolor' | 'calligraphy' | null,
+  /** Set while the canvas holds a calligraphy sheet that came back from the drawings without its parameters. */
+  perlerRestoredMode: '' as '' | 'calligraphy',
   isPixelMode: false,
   showGrid: true,
   showDebugColors: false,

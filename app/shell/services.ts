@@ -37,7 +37,19 @@ export interface Services {
 
   // Projector
   __pcHandleBack(): boolean;
+  // Home and drawings
+  resetBottomTab(): void;
+  renderMyDrawings(): void;
+
+  // Pattern
+  exitEditorToHome(skipTabReset?: boolean): void;
+
+  // Projector
+  /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
+  exitKeystoneCalibration(save: boolean): void;
+  /** The view is left: the next one finds the canvas's fitted place anew. The corners stay. */
+  forgetKeystonePlacement(): void;
 
   // Recognition
   openBpSrcPage(): void;
@@ -63,6 +75,11 @@ export interface Services {
   exitFilter(): void;
   renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
   applyFilterRender(filter: FilterKind): void;
+  showCalligraphyPanel(): void;
+  /** Drops the selection and the done marks of the draw page's colour legend. */
+  dwSsExitCleanup(): void;
+  /** Puts the fill picture back on the canvas when it is what the draw page shows. */
+  dwRestoreFill(): void;
 
   // Depot and consumption
   openBeanDepot(): void;

@@ -40,6 +40,7 @@ export function updateSelectedStat(): void {
 /** Before another picture takes the canvas: drops what belonged to the last one. */
 export function beginNewPicture(): void {
   editor.calliState = null;
+  editor.perlerRestoredMode = '';
 }
 
 /** Every builder of a picture ends here. */
