@@ -63,6 +63,8 @@ export interface Services {
   /** The way back from the check-grid step: a result that was already applied is given up for the clean home. */
   leaveCheckGrid(): void;
   __rfHandleBack(): boolean;
+  /** Builds the colour check's bead list anew when that page is open. */
+  refreshColorCheck(): void;
 
   // Creative modes
   openGridPage(): void;

@@ -37,6 +37,20 @@ export function updateSelectedStat(): void {
   byId('statSelected', HTMLElement).textContent = highlighted ? String(highlighted.count) : '—';
 }
 
+/** After a change of colours in the whole pattern: draws it anew and tells every screen that shows it. */
+export function showRecolouring(): void {
+  dropLostHighlight();
+  renderCanvas(editor.highlightedColor);
+  updateStats();
+  document.dispatchEvent(new Event('gridColorsChanged'));
+}
+
+/** Without its colour a highlight would leave the whole pattern grey. */
+export function dropLostHighlight(): void {
+  const { highlightedColor, currentPixelData } = editor;
+  if (highlightedColor && !currentPixelData?.colorMap.has(highlightedColor)) editor.highlightedColor = null;
+}
+
 /** Before another picture takes the canvas: drops what belonged to the last one. */
 export function beginNewPicture(): void {
   editor.calliState = null;

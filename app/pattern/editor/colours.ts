@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
 import { editor } from '../state.ts';
 import type { ColorEntry, ColorMap } from '../types.ts';
-import { renderCanvas, updateSelectedStat } from './canvas.ts';
+import { showRecolouring } from './canvas.ts';
 
 /** Most used first; equal counts in the order in which the colours entered the pattern. */
 export const byCount = (colorMap: ColorMap): ColorEntry[] =>
@@ -23,25 +23,16 @@ export function updateColorPanel(): void {
 /** Highlights a colour on the canvas, or ends its highlight. */
 export function toggleHighlight(hex: string): void {
   editor.highlightedColor = hex === editor.highlightedColor ? null : hex;
-  updateColorPanel();
-  updateSelectedStat();
-  renderCanvas(editor.highlightedColor);
-  announceColors();
+  showRecolouring();
 }
 
 export function clearHighlight(): void {
   editor.highlightedColor = null;
-  updateColorPanel();
-  updateSelectedStat();
-  renderCanvas(null);
-}
-
-/** Tells every screen that shows the pattern that its colours or their highlight have changed. */
-export function announceColors(): void {
-  document.dispatchEvent(new Event('gridColorsChanged'));
+  showRecolouring();
 }
 
 export function startColours(): void {
   render(html`<li class="row soft">上传图片后显示颜色清单</li>`, byId('colorList', HTMLElement));
   onPress('clearHighlight', clearHighlight);
+  document.addEventListener('gridColorsChanged', updateColorPanel);
 }
