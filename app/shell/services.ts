@@ -30,6 +30,16 @@ export interface Services {
   showMyDrawingsPage(): void;
   hideMyDrawingsPage(): void;
 
+  // Full screen
+  /** Shows the canvas full screen, whatever it holds. */
+  enterPerlerFullscreen(): void;
+  /** Fits the canvas into the window again, after its picture or the panels around it have changed. */
+  fitCanvasToScreen(): void;
+  /** Places the canvas after a change of its scale or pan. */
+  applyTransform(): void;
+  /** Takes the calligraphy page's settings over into the controls of the full screen. */
+  __auxCfSyncFromEditor(): void;
+
   // Beading guide
   exitBeadingPage(): void;
   /** Whether a sheet of the guide was open and is now closed. */
@@ -37,19 +47,13 @@ export interface Services {
 
   // Projector
   __pcHandleBack(): boolean;
-  // Home and drawings
-  resetBottomTab(): void;
-  renderMyDrawings(): void;
-
-  // Pattern
-  exitEditorToHome(skipTabReset?: boolean): void;
-
-  // Projector
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
   exitKeystoneCalibration(save: boolean): void;
-  /** The view is left: the next one finds the canvas's fitted place anew. The corners stay. */
-  forgetKeystonePlacement(): void;
+  /** Shows the canvas warped by the keystone corners. */
+  renderKeystoneWarp(): void;
+  /** Sends what the canvas shows to the projector. */
+  sendFrame(): void;
 
   // Recognition
   openBpSrcPage(): void;
