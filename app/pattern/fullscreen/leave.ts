@@ -13,7 +13,6 @@ export function exitPerlerMode(): void {
   services.dwSsExitCleanup?.();
   exitPixelMode();
   resetPerlerView();
-  clearPlacement();
   findById('fourColorPaletteBar', HTMLElement)?.classList.remove('visible');
 
   if (editor.perlerRestoredMode === 'calligraphy' || editor.calliState?.text) {
@@ -69,7 +68,6 @@ export function exitEditorToHome(skipTabReset = false): void {
   // Before the editor is hidden: the redraw shows it.
   if (showsFilterPicture()) redrawFilterPicture();
   setBodyState('filter-mode', false);
-  clearPlacement();
   hideEditor();
   editor.currentMode = null;
   services.renderMyDrawings?.();
@@ -80,13 +78,9 @@ function leaveView(): void {
   for (const state of ['perler-mode', 'aux-ss', 'aux-ss-cf', 'aux-ss-draw', 'aux-pan'] as const) {
     setBodyState(state, false);
   }
-  window.CastBridge?.setFullscreen?.(false);
-}
-
-/** The canvas lies again as the style sheet places it. */
-function clearPlacement(): void {
+  // The style sheet places the canvas again.
   patternCanvas().removeAttribute('style');
-  services.forgetKeystonePlacement?.();
+  window.CastBridge?.setFullscreen?.(false);
 }
 
 function hideEditor(): void {
