@@ -1,4 +1,4 @@
-import type { BeadCell, ColorMap } from './types.ts';
+import type { BeadCell, ColorEntry, ColorMap } from './types.ts';
 
 /** Counts one more bead; a new colour enters at the end of the map, named after this bead. */
 export function countBead(colorMap: ColorMap, bead: BeadCell): void {
@@ -18,3 +18,7 @@ export function beadTotal(colorMap: ColorMap): number {
   for (const { count } of colorMap.values()) total += count;
   return total;
 }
+
+/** Most used first; equal counts in the order in which the colours entered the pattern. */
+export const byCount = (colorMap: ColorMap): ColorEntry[] =>
+  [...colorMap.values()].sort((one, other) => other.count - one.count);

@@ -1,12 +1,9 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
+import { byCount } from '../counts.ts';
 import { editor } from '../state.ts';
-import type { ColorEntry, ColorMap } from '../types.ts';
+import type { ColorEntry } from '../types.ts';
 import { showRecolouring } from './canvas.ts';
-
-/** Most used first; equal counts in the order in which the colours entered the pattern. */
-export const byCount = (colorMap: ColorMap): ColorEntry[] =>
-  [...colorMap.values()].sort((one, other) => other.count - one.count);
 
 /** Rebuilds the colour list of the current pattern. */
 export function updateColorPanel(): void {
