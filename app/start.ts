@@ -6,8 +6,11 @@ import './shell/frame.css';
 import './shell/feedback.css';
 import './shell/loading.css';
 import './shell/tabs/tabs.css';
-import './shell/home/home.css';
+import './home/home.css';
+import './home/banner/banner.css';
 import './pattern/editor/editor.css';
+import { startBanner } from './home/banner/banner.ts';
+import { startHome } from './home/home.ts';
 import { startAlbumPicker } from './pattern/album-picker.ts';
 import { startPatternCanvas } from './pattern/editor/canvas.ts';
 import { startColours } from './pattern/editor/colours.ts';
@@ -16,7 +19,6 @@ import { startLeaving } from './pattern/fullscreen/leave.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
 import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
-import { startHome } from './shell/home/home.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
 
 const revealPage = () => document.body.classList.add('revealed');
@@ -38,6 +40,7 @@ const STARTS = [
   startServiceWorker,
   startTabs,
   startHome,
+  startBanner,
   startBackRouter,
   revealPage,
 ];

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import type { Connect, Plugin } from 'vite';
+import { createCloud } from './cloud/cloud.ts';
 import { createPhones } from './phone/phone.ts';
 
 /** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing there. */
@@ -13,7 +14,10 @@ const dataFolder = (): string =>
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {
   const mount = (middlewares: Connect.Server) => {
-    const host = new Hono().basePath('/api').route('/phone', createPhones(join(dataFolder(), 'phones')));
+    const host = new Hono()
+      .basePath('/api')
+      .route('/phone', createPhones(join(dataFolder(), 'phones')))
+      .route('/', createCloud());
     const listener = getRequestListener(host.fetch);
     middlewares.use((request, response, next) => {
       if (request.url?.startsWith('/api/')) void listener(request, response);

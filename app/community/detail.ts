@@ -1,11 +1,34 @@
-/** One pattern of the community library. */
-export interface CommunityItem {
-  id: string;
-  title?: string;
+import * as v from 'valibot';
+import { GATEWAY } from '../shell/cloud.ts';
+import { __pcFetchTimeout } from '../shell/http.ts';
+
+const text = v.fallback(v.optional(v.string()), undefined);
+const count = v.fallback(v.optional(v.number()), undefined);
+
+const CommunityItem = v.object({
+  id: v.pipe(v.union([v.string(), v.number()]), v.transform(String)),
+  title: text,
   /** Address of the preview picture. */
-  imgUrl?: string;
-  w?: number;
-  h?: number;
+  imgUrl: text,
+  /** Columns and rows. */
+  w: count,
+  h: count,
   /** The side of a square pattern. */
-  size?: number;
+  size: count,
+});
+
+/** One pattern of the community library. */
+export type CommunityItem = v.InferOutput<typeof CommunityItem>;
+
+const DetailReply = v.object({ code: v.literal(0), data: CommunityItem });
+
+/** What the library knows of a pattern; null when it has none under this id or can't be reached. */
+export async function __cmlFetchDetail(id: string): Promise<CommunityItem | null> {
+  try {
+    const body = JSON.stringify({ action: 'community', op: 'detail', id });
+    const reply = await __pcFetchTimeout(GATEWAY, 12_000, { method: 'POST', body });
+    return v.parse(DetailReply, await reply.json()).data;
+  } catch {
+    return null;
+  }
 }

@@ -25,6 +25,8 @@ export interface Services {
   reopenPhotoPage(): void;
   closePhotoPage(): void;
   phEditClose(): void;
+  /** Reads a picture that is a bead pattern already, block by block. */
+  processPixelImage(file: File): void;
   closeColorPicker(): void;
   renderMyDrawings(): void;
   showMyDrawingsPage(): void;

@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
+import { sendFile } from '../send-file.ts';
 import { Drawings } from './drawings.ts';
 
 const ALBUM = fileURLToPath(new URL('./album/', import.meta.url));
@@ -45,12 +46,6 @@ const OPERATIONS: Record<string, Operation> = {
 
 const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
 
-async function sendPicture(folder: string, name: string): Promise<Response> {
-  const type = name.split('.').pop()?.replace('jpg', 'jpeg');
-  const picture = await readFile(join(folder, name)).catch(() => null);
-  return new Response(picture, { status: picture ? 200 : 404, headers: { 'Content-Type': `image/${type}` } });
-}
-
 /** The phones that pages run on: each name is a phone of its own, with its own files and settings. */
 export function createPhones(folder: string) {
   const phones = new Map<string, Phone>();
@@ -78,9 +73,9 @@ export function createPhones(folder: string) {
 
   return new Hono()
     .get('/album', async (context) => context.json((await readdir(ALBUM)).sort()))
-    .get(`/album/${PICTURE}`, async (context) => sendPicture(ALBUM, context.req.param('picture')))
+    .get(`/album/${PICTURE}`, async (context) => sendFile(join(ALBUM, context.req.param('picture'))))
     .get(`/:phone/pictures/${PICTURE}`, async (context) =>
-      sendPicture(picturesOf(context.req.param('phone')), context.req.param('picture')),
+      sendFile(join(picturesOf(context.req.param('phone')), context.req.param('picture'))),
     )
     .put(`/:phone/pictures/${PICTURE}`, async (context) => {
       const pictures = picturesOf(context.req.param('phone'));
