@@ -12,12 +12,20 @@ import './pattern/editor/editor.css';
 import { startBanner } from './home/banner/banner.ts';
 import { startHome } from './home/home.ts';
 import { startAlbumPicker } from './pattern/album-picker.ts';
+import './recognition/source/source.css';
+import './recognition/check-grid/check-grid.css';
+import './recognition/colour-check/colour-check.css';
+import './recognition/read-fail/read-fail.css';
 import { startPatternCanvas } from './pattern/editor/canvas.ts';
 import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
 import { startLeaving } from './pattern/fullscreen/leave.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
 import { startBackRouter } from './shell/back-router.ts';
+import { startCheckGrid } from './recognition/check-grid/check-grid.ts';
+import { startColourCheck } from './recognition/colour-check/colour-check.ts';
+import { startReadFail } from './recognition/read-fail/read-fail.ts';
+import { startChartSource } from './recognition/source/source.ts';
 import { startFeedback } from './shell/feedback.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
 
@@ -37,6 +45,10 @@ const STARTS = [
   startAlbumPicker,
   startLeaving,
   startKeystone,
+  startChartSource,
+  startCheckGrid,
+  startColourCheck,
+  startReadFail,
   startServiceWorker,
   startTabs,
   startHome,

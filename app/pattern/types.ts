@@ -22,7 +22,8 @@ export type ColorMap = Map<string, ColorEntry>;
 
 /** Where a recognised chart's cells lie in the chart's picture, in picture pixels. */
 export interface ChartSource {
-  img: string;
+  /** The picture's address, or the picture itself. */
+  img: string | Picture;
   firstX: number;
   firstY: number;
   cell: number;

@@ -5,12 +5,19 @@ let watchdog: ReturnType<typeof setTimeout> | undefined;
 
 /** Covers the whole screen, so that nothing can be pressed, and says what is being done. */
 export function showLoading(text: string): void {
+  clearTimeout(watchdog);
   setLoadingText(text);
   byId('loadingOverlay', HTMLDivElement).classList.add('visible');
 }
 
 export function setLoadingText(text: string): void {
   byId('loadingText', HTMLElement).textContent = text;
+}
+
+/** Shows how far the work is, in per cent; null takes the bar away. */
+export function setLoadingBar(percent: number | null): void {
+  byId('loadingOverlay', HTMLDivElement).classList.toggle('progress', percent !== null);
+  byId('loadingBarFill', HTMLDivElement).style.setProperty('--p', `${(percent ?? 0).toFixed(1)}%`);
 }
 
 export function hideLoading(): void {

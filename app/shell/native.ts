@@ -38,7 +38,14 @@ export interface NativeBridges {
     stopCasting?(): void;
   };
   ActivatorBridge?: { reconnectScan(): void };
+  /** Reads charts, on the phone or in the cloud. Addresses are file addresses; geometry is in pixels of that picture. */
   RecognizeBridge?: {
+    /** Whether the cloud can be asked. */
+    isReady?(): boolean;
+    isOnDeviceReady?(): boolean;
+    uploadAndRecognizeOnDevice?(uri: string, progress: NativeCallback, result: NativeCallback): void;
+    uploadAndRecognize?(uri: string, result: NativeCallback): void;
+    uploadFeedback?(uri: string, record: string, credential: string, reply: NativeCallback): void;
     markRecognitionTiming?(key: string): void;
   };
 }
@@ -55,6 +62,11 @@ export interface NativeCallbacks {
   __apCache(fileUri: string | null | undefined): void;
   __onReconnectScan(text: string): void;
   __onScanCancel(message: string): void;
+  __onRecognizeProgress(event: string | object | null): void;
+  __onRecognizeResult(result: string | object): void;
+  __fbOnGridcrop(reply: string | object): void;
+  __fbOnCellfix(reply: string | object): void;
+  __fbOnReadFail(reply: string | object): void;
   /** The shell may put its own picker here, so callers look it up at each call. */
   openAlbumPicker(callback: (uri: string | null) => void): void;
 }

@@ -20,7 +20,7 @@ export async function decodePicture(file: Blob): Promise<Picture> {
 }
 
 export function pictureSize(picture: Picture): { width: number; height: number } {
-  return picture instanceof HTMLImageElement
+  return 'naturalWidth' in picture
     ? { width: picture.naturalWidth, height: picture.naturalHeight }
     : { width: picture.width, height: picture.height };
 }
@@ -34,4 +34,17 @@ export function readableCanvas(width: number, height: number): CanvasRenderingCo
   if (!context) throw new Error('no 2D canvas');
   context.imageSmoothingEnabled = false;
   return context;
+}
+
+/** The picture at an address, or null when there is none that can be shown. */
+export async function loadPicture(address: string | null): Promise<HTMLImageElement | null> {
+  if (!address) return null;
+  const image = new Image();
+  image.src = address;
+  try {
+    await image.decode();
+    return image;
+  } catch {
+    return null;
+  }
 }

@@ -1,6 +1,7 @@
 import type { CommunityItem } from '../community/detail.ts';
 import type { CalligraphySheet, FilterKind } from '../pattern/state.ts';
 import type { TabName } from './tabs/tabs.ts';
+import type { Picture } from './picture.ts';
 
 /**
  * What the app's areas offer each other. Each area fills in its part when it starts; callers write
@@ -57,6 +58,13 @@ export interface Services {
   /** Sends what the canvas shows to the projector. */
   sendFrame(): void;
 
+  // Pattern and drawings
+  exitEditorToHome(skipTabReset: boolean): void;
+  showMyDrawingsPage(): void;
+
+  // Beading guide
+  openBeadingPage(options?: { boardSize?: number; anchorPos?: string }): void;
+
   // Recognition
   openBpSrcPage(): void;
   closeBpSrcPage(): void;
@@ -71,6 +79,11 @@ export interface Services {
   __rfHandleBack(): boolean;
   /** Builds the colour check's bead list anew when that page is open. */
   refreshColorCheck(): void;
+  /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
+  refreshColorCheck(): void;
+  openManualAlign(chart: Picture, uri: string): void;
+  startManualAlignFromFile(file: File, uri: string | null): void;
+  openXhsPick(): void;
 
   // Creative modes
   openGridPage(): void;

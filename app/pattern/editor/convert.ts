@@ -53,13 +53,14 @@ export async function processImage(file: File | null | undefined): Promise<void>
 let latestRun = 0;
 
 /**
- * Converts the source picture with `gridSize` cells on its long side. A run that starts meanwhile replaces this one,
- * and until it has ended the old pattern stays.
+ * Converts the source picture with `gridSize` cells on its long side. Until it has ended the old pattern stays;
+ * a run or another picture that comes meanwhile replaces this one.
  */
 export async function drawPixelArt(gridSize: number, highlightHex: string | null): Promise<void> {
   const picture = editor.sourceImage;
   if (!picture) return;
   const run = ++latestRun;
+  const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage;
   const pace = createPace();
 
   const { width, height } = pictureSize(picture);
@@ -73,14 +74,14 @@ export async function drawPixelArt(gridSize: number, highlightHex: string | null
     band.drawImage(picture, 0, top, width, bottom - top, 0, 0, width, bottom - top);
     sampleRow(band.getImageData(0, 0, width, bottom - top), grid.gridW, samples, gy);
     await pace();
-    if (run !== latestRun) return;
+    if (isOvertaken()) return;
   }
 
   const beads = beadsFromSamples(samples, grid, editor.activePalette, findBackground(samples, grid));
   let step = beads.next();
   while (!step.done) {
     await pace();
-    if (run !== latestRun) return;
+    if (isOvertaken()) return;
     step = beads.next();
   }
 

@@ -1,0 +1,41 @@
+import { showPattern } from '../pattern/editor/show.ts';
+import { markRecognitionTiming } from './bridge.ts';
+import { expectationsOf, type GridData, patternOf, patternOfGrid } from './build-pattern.ts';
+import { openColorCheck } from './colour-check/colour-check.ts';
+import { beginFeedbackOnChart } from './feedback/feedback.ts';
+import { recognition } from './session.ts';
+import { latticeOf, type RecognitionResult } from './types.ts';
+
+/** Makes a read chart the current pattern and opens the colour check on it. */
+export function applyCloudRecognizeGrid(result: RecognitionResult): void {
+  const pattern = patternOf(result, recognition.lastRecognizeUri);
+  if (!pattern) {
+    alert('识别结果缺少网格数据');
+    return;
+  }
+  beginFeedbackOnChart(result);
+  showPattern(pattern);
+  const { expected, unverified } = expectationsOf(result);
+  recognition.ccExpected = expected;
+  recognition.ccUnverified = unverified;
+  recognition.cgApplied = latticeOf(result) ? result : null;
+  recognition.appliedPattern = pattern;
+  console.info(
+    `[recognize] 识别成功 ${pattern.gridW}×${pattern.gridH} ${pattern.colorMap.size} 色`,
+    result.ms,
+    result.ver,
+  );
+  markRecognitionTiming('gridApplied');
+  openColorCheck();
+}
+
+/** Makes a pattern of the community library the current one; false when parts of it are missing. */
+export function loadCommunityGrid(grid: Partial<GridData> | null): boolean {
+  const pattern = patternOfGrid(grid);
+  if (!pattern) return false;
+  beginFeedbackOnChart(null);
+  recognition.cgApplied = null;
+  recognition.cgR = null;
+  showPattern(pattern);
+  return true;
+}

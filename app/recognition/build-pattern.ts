@@ -1,0 +1,99 @@
+import { codeKey } from '../../lane/colour/codes.ts';
+import { countBead } from '../pattern/counts.ts';
+import { PERLER_COLORS } from '../pattern/palettes.ts';
+import { editor, getCellSize } from '../pattern/state.ts';
+import type { BeadCell, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
+import { latticeOf, type RecognitionResult } from './types.ts';
+
+const UNLISTED = '#888888';
+const chartColors = new Map(PERLER_COLORS.map(({ name, hex }) => [name, hex]));
+
+/** A printed code's colour. Charts use MARD codes, whatever palette the user has chosen for photos. */
+export const codeColor = (code: string): string =>
+  chartColors.get(code) ?? editor.activePalette.find(({ name }) => name === code)?.hex ?? UNLISTED;
+
+/** The pattern of a read chart; null when the result has no grid. */
+export function patternOf(result: RecognitionResult, uri: string | null): PixelData | null {
+  const { cols, rows, grid, unread = [], unreadN = 0 } = result;
+  if (!cols || !rows || !grid) return null;
+  const colorMap: ColorMap = new Map();
+  const pixelColors = Array.from({ length: rows }, (_, gy) =>
+    Array.from({ length: cols }, (_, gx): BeadCell | null => {
+      const code = grid[gy * cols + gx];
+      if (!code) return null;
+      const name = codeKey(code);
+      const bead = { name, hex: codeColor(name) };
+      countBead(colorMap, bead);
+      return bead;
+    }),
+  );
+  return {
+    pixelColors,
+    colorMap,
+    gridW: cols,
+    gridH: rows,
+    cellSize: getCellSize(Math.max(cols, rows)),
+    ccSrc: sourceOf(result, uri),
+    unread: new Set(unread),
+    unreadN,
+    ...(result.canReviewPartial === true && { reviewedBlank: new Set<number>() }),
+  };
+}
+
+function sourceOf(result: RecognitionResult, uri: string | null): ChartSource | null {
+  const lattice = latticeOf(result);
+  if (!lattice || !uri) return null;
+  const { originX, originY, pitchX, pitchY } = lattice;
+  return { img: uri, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2 };
+}
+
+export interface LegendExpectations {
+  /** Code → quantity that the legend declares. */
+  expected: Map<string, number>;
+  /** Codes whose quantity is only a count of the grid. */
+  unverified: Set<string>;
+}
+
+export function expectationsOf({ legend, legendUnverified = [] }: RecognitionResult): LegendExpectations {
+  const unverified = new Set(legendUnverified.map(codeKey));
+  const declared = Object.entries(legend ?? {})
+    .map(([code, quantity]) => [codeKey(code), quantity] as const)
+    .filter(([code, quantity]) => quantity > 0 && !unverified.has(code));
+  return { expected: new Map(declared), unverified };
+}
+
+/** A pattern as exchanged with the community library. */
+export interface GridData {
+  w: number;
+  h: number;
+  colorMap: Record<string, { hex?: string; name?: string }>;
+  /** Rows of colour texts, empty for no bead. */
+  pixelGrid: string[][];
+}
+
+const MOST_CELLS = 1_000_000;
+
+/** The pattern of a shared grid; null when parts of it are missing. */
+export function patternOfGrid(grid: Partial<GridData> | null): PixelData | null {
+  const gridW = Math.trunc(Number(grid?.w));
+  const gridH = Math.trunc(Number(grid?.h));
+  if (!grid?.pixelGrid || !grid.colorMap || !(gridW > 0) || !(gridH > 0) || gridW * gridH > MOST_CELLS)
+    return null;
+  const { pixelGrid } = grid;
+  const named = new Map(Object.entries(grid.colorMap));
+  const colorMap: ColorMap = new Map();
+  for (const [key, { hex, name }] of named) {
+    if (hex) colorMap.set(hex, { name: name || key, hex, count: 0 });
+  }
+  const pixelColors = Array.from({ length: gridH }, (_, gy) =>
+    Array.from({ length: gridW }, (_, gx): BeadCell | null => {
+      const text = pixelGrid[gy]?.[gx];
+      if (!text) return null;
+      const color = named.get(text);
+      const bead = { name: color?.name || text, hex: color?.hex || text };
+      countBead(colorMap, bead);
+      return bead;
+    }),
+  );
+  return { pixelColors, colorMap, gridW, gridH, cellSize: getCellSize(Math.max(gridW, gridH)) };
+}

@@ -1,0 +1,145 @@
+import { editor } from '../../pattern/state.ts';
+import { inBodyState } from '../../shell/body-state.ts';
+import { byId, onPress } from '../../shell/dom.ts';
+import { loadPicture, type Picture } from '../../shell/picture.ts';
+import { services } from '../../shell/services.ts';
+import { applyCloudRecognizeGrid } from '../apply.ts';
+import { markRecognitionTiming } from '../bridge.ts';
+import { openColorCheck } from '../colour-check/colour-check.ts';
+import { ccBeadsFromPixelData } from '../colour-check/model.ts';
+import { fbSubmitCloudCrop } from '../feedback/feedback.ts';
+import { openReadFailPage } from '../read-fail/read-fail.ts';
+import { startCloudRecognize } from '../request.ts';
+import { recognition } from '../session.ts';
+import type { RecognitionResult } from '../types.ts';
+import { drawLatticeCheck } from './draw.ts';
+
+const page = () => byId('checkGridPage', HTMLElement);
+let picture: Picture | null = null;
+
+/** Shows the lattice of `recognition.cgR` over the chart, to be judged by eye. */
+export function openCheckGrid(): void {
+  const result = recognition.cgR;
+  if (!result) return;
+  byId('cgInfo', HTMLElement).textContent = infoText(result);
+  byId('cgToggleFill', HTMLInputElement).checked = true;
+  byId('cgToggleGrid', HTMLInputElement).checked = true;
+  page().classList.add('active');
+  markRecognitionTiming('alignmentActive');
+  void loadChart(result);
+}
+
+function infoText(result: RecognitionResult): string {
+  const { cols, rows, filled = 0, legend } = result;
+  const colors = Object.keys(legend ?? {}).length;
+  const pending = pendingCells(result);
+  return [
+    `${cols}×${rows} 网格 · 填充 ${filled} 格`,
+    colors > 0 && `${colors} 色`,
+    pending > 0 && `有 ${pending} 格待判`,
+  ]
+    .filter(Boolean)
+    .join(' · ');
+}
+
+function pendingCells({ canReviewPartial, unreadN = 0 }: RecognitionResult): number {
+  if (canReviewPartial !== true) return 0;
+  return recognition.cgFromApplied ? ccBeadsFromPixelData().filter((bead) => bead.unread).length : unreadN;
+}
+
+async function loadChart(result: RecognitionResult): Promise<void> {
+  picture = null;
+  const loaded = await loadPicture(recognition.lastRecognizeUri);
+  if (recognition.cgR !== result) return;
+  if (loaded) {
+    picture = loaded;
+    drawCheckGrid();
+    markRecognitionTiming('alignmentDrawn');
+    return;
+  }
+  closeCheckGrid();
+  // Unread cells can only be judged by the picture; everything else can go on without it.
+  if (result.canReviewPartial === true) openReadFailPage(result);
+  else applyCloudRecognizeGrid(result);
+}
+
+function drawCheckGrid(): void {
+  const canvas = byId('checkGridCanvas', HTMLCanvasElement);
+  const context = canvas.getContext('2d');
+  const { clientWidth: width, clientHeight: height } = canvas;
+  if (!recognition.cgR || !picture || !context || !width || !height) return;
+  const ratio = window.devicePixelRatio || 2;
+  canvas.width = Math.floor(width * ratio);
+  canvas.height = Math.floor(height * ratio);
+  drawLatticeCheck(context, { width, height }, picture, recognition.cgR, {
+    showFill: byId('cgToggleFill', HTMLInputElement).checked,
+    showGrid: byId('cgToggleGrid', HTMLInputElement).checked,
+    ratio,
+  });
+}
+
+export function closeCheckGrid(): void {
+  page().classList.remove('active');
+  picture = null;
+  recognition.cgR = null;
+}
+
+function confirmLattice(): void {
+  markRecognitionTiming('alignmentConfirm');
+  const result = recognition.cgR;
+  const isPartial = result?.canReviewPartial === true;
+  if (isPartial && !picture) return;
+  const stillStands = recognition.cgFromApplied && recognition.appliedPattern === editor.currentPixelData;
+  // Before closing: the record takes the picture's size.
+  if (result && !isPartial && !stillStands) fbSubmitCloudCrop(result, picture);
+  closeCheckGrid();
+  if (!result) return;
+  recognition.cgFromApplied = false;
+  if (!stillStands) {
+    applyCloudRecognizeGrid(result);
+    return;
+  }
+  // The pattern on the canvas came from this very result and holds the user's corrections.
+  recognition.cgApplied = result;
+  openColorCheck();
+}
+
+/** Leaves the check; also what the back key does. */
+export function leaveCheckGrid(): void {
+  const wasApplied = recognition.cgFromApplied;
+  recognition.cgFromApplied = false;
+  closeCheckGrid();
+  if (wasApplied && inBodyState('has-canvas')) services.exitEditorToHome?.(false);
+}
+
+export function startCheckGrid(): void {
+  onPress('cgConfirm', confirmLattice);
+  onPress('cgBack', leaveCheckGrid);
+  onPress('cgRetake', () => {
+    closeCheckGrid();
+    startCloudRecognize();
+  });
+  onPress('cgManual', () => {
+    closeCheckGrid();
+    void alignByHand();
+  });
+  for (const id of ['cgToggleFill', 'cgToggleGrid']) {
+    byId(id, HTMLInputElement).addEventListener('change', drawCheckGrid);
+  }
+  new ResizeObserver(drawCheckGrid).observe(byId('checkGridCanvas', HTMLCanvasElement));
+}
+
+/** Goes on with the same chart on the manual road; without it, with another one. */
+export async function alignByHand(): Promise<void> {
+  const uri = recognition.lastRecognizeUri;
+  if (!uri) {
+    startCloudRecognize();
+    return;
+  }
+  const chart = await loadPicture(uri);
+  if (chart) services.openManualAlign?.(chart, uri);
+  else {
+    alert('图片加载失败，请重新选择图片');
+    startCloudRecognize();
+  }
+}

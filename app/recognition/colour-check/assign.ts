@@ -1,0 +1,118 @@
+import { html, nothing, render } from 'lit-html';
+import { editor } from '../../pattern/state.ts';
+import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
+import { byId, onPress } from '../../shell/dom.ts';
+import { myToast } from '../../shell/feedback.ts';
+import { _cc } from './state.ts';
+
+const MOST_RECENT = 10;
+const MOST_FOUND = 30;
+
+/** The sheet's layer follows from these two: a search lies over an open letter, a letter over the overview. */
+let activeLetter = '';
+let recent: BeadCell[] = [];
+let assign: (bead: BeadCell) => void = () => {};
+
+const mask = () => byId('ccAssignMask', HTMLElement);
+const searchField = () => byId('ccAssignSearch', HTMLInputElement);
+
+/** Offers every code of the palette for the selected beads. */
+export function openCcAssign(): void {
+  if (_cc.sel.size === 0) {
+    myToast('请先选珠子');
+    return;
+  }
+  byId('ccAssignTitle', HTMLElement).textContent = `为已选 ${_cc.sel.size} 颗改色号`;
+  activeLetter = '';
+  searchField().value = '';
+  show();
+  mask().classList.add('active');
+}
+
+function show(): void {
+  const wanted = searchField().value.trim().toUpperCase();
+  const body = byId('ccAssignBody', HTMLElement);
+  render(wanted ? searchLayer(wanted) : activeLetter ? letterLayer(activeLetter) : mainLayer(), body);
+  body.scrollTop = 0;
+}
+
+/** The palette by the first character of its codes, letters in order. */
+export function ccAssignBuildLetters(): { letter: string; colors: PaletteEntry[] }[] {
+  const byLetter = new Map<string, PaletteEntry[]>();
+  for (const entry of editor.activePalette) {
+    const letter = entry.name[0] ?? '?';
+    byLetter.set(letter, [...(byLetter.get(letter) ?? []), entry]);
+  }
+  return [...byLetter]
+    .sort(([one], [other]) => (one < other ? -1 : 1))
+    .map(([letter, colors]) => ({ letter, colors }));
+}
+
+const cell = (bead: BeadCell) => html`
+  <button @click=${() => pick(bead)}><span class="bead" style=${`--c:${bead.hex}`}></span>${bead.name}</button>`;
+
+function mainLayer() {
+  const letterRow = ({ letter, colors }: { letter: string; colors: PaletteEntry[] }) => html`
+    <button class="row" @click=${() => openLetter(letter)}>
+      <b>${letter}</b>
+      ${colors.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${`--c:${hex}`}></span>`)}
+      <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
+    </button>`;
+  return html`
+    <p class="soft">MARD（${editor.activePalette.length}色）</p>
+    ${recent.length > 0 ? html`<h3 class="section">最近使用</h3><div class="swatches">${recent.map(cell)}</div>` : nothing}
+    <h3 class="section">按品牌字母</h3>
+    <div class="list">${ccAssignBuildLetters().map(letterRow)}</div>`;
+}
+
+function letterLayer(letter: string) {
+  const colors = ccAssignBuildLetters().find((group) => group.letter === letter)?.colors ?? [];
+  return html`
+    <div class="section">
+      <button class="back" @click=${() => openLetter('')}><i class="ico ico-back">← </i>返回</button>
+      ${letter} 系列（${colors.length}色）
+    </div>
+    <div class="swatches all">${colors.map(cell)}</div>`;
+}
+
+function searchLayer(wanted: string) {
+  const found = editor.activePalette
+    .filter(({ name }) => name.toUpperCase().includes(wanted))
+    .slice(0, MOST_FOUND);
+  return found.length > 0
+    ? html`<div class="swatches all">${found.map(cell)}</div>`
+    : html`<p class="soft">没有匹配的色号</p>`;
+}
+
+function openLetter(letter: string): void {
+  activeLetter = letter;
+  show();
+}
+
+function pick({ name, hex }: BeadCell): void {
+  recent = [{ name, hex }, ...recent.filter((bead) => bead.name !== name)].slice(0, MOST_RECENT);
+  ccAssignCloseAll();
+  assign({ name, hex });
+}
+
+export function ccAssignCloseAll(): void {
+  mask().classList.remove('active');
+}
+
+/** Closes the topmost layer: the search, the letter, then the sheet. */
+export function closeCcAssign(): void {
+  if (searchField().value) {
+    searchField().value = '';
+    show();
+  } else if (activeLetter) openLetter('');
+  else ccAssignCloseAll();
+}
+
+export function startAssignSheet(replaceSelected: (bead: BeadCell) => void): void {
+  assign = replaceSelected;
+  searchField().addEventListener('input', show);
+  onPress('ccAssignClose', ccAssignCloseAll);
+  mask().addEventListener('click', (event) => {
+    if (event.target === mask()) ccAssignCloseAll();
+  });
+}

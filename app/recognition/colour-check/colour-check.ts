@@ -1,0 +1,188 @@
+import { html, nothing, render } from 'lit-html';
+import { hexToRgb } from '../../../lane/colour/lab.ts';
+import { luma } from '../../pattern/colour.ts';
+import { renderCanvas, updateStats } from '../../pattern/editor/canvas.ts';
+import { updateColorPanel } from '../../pattern/editor/colours.ts';
+import { editor } from '../../pattern/state.ts';
+import type { BeadCell } from '../../pattern/types.ts';
+import { markCell, saveSnapshot } from '../../pattern/undo.ts';
+import { byId, onPress } from '../../shell/dom.ts';
+import { myToast } from '../../shell/feedback.ts';
+import { services } from '../../shell/services.ts';
+import { markRecognitionTiming } from '../bridge.ts';
+import { openCheckGrid } from '../check-grid/check-grid.ts';
+import { fbFreezeCellfixBaseline, fbSubmitCellfix } from '../feedback/feedback.ts';
+import { recognition } from '../session.ts';
+import { closeCcAssign, openCcAssign, startAssignSheet } from './assign.ts';
+import {
+  BLANK,
+  type CheckBucket,
+  ccBeadsFromPixelData,
+  firstToCheck,
+  infoText,
+  isChangedBy,
+  replaceBeads,
+  UNREAD,
+} from './model.ts';
+import { _cc, activeBeads, ccBucketEntries } from './state.ts';
+import { chartSize, useChart } from './thumbnails.ts';
+import { renderTiles, showSelection, startTiles } from './tiles.ts';
+
+const page = () => byId('colorCheckPage', HTMLElement);
+
+/** Opens the review of the current pattern, bead by bead, against what the chart's legend declares. */
+export function openColorCheck(): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  _cc.beads = ccBeadsFromPixelData();
+  fbFreezeCellfixBaseline(pattern, _cc.beads);
+  useChart(pattern.ccSrc ?? null, renderTiles);
+  _cc.activeKey = firstToCheck(ccBucketEntries())?.key ?? '';
+  _cc.sel.clear();
+  _cc.mru = [];
+  setPaint(false);
+  page().classList.add('active');
+  renderColorCheck();
+  markRecognitionTiming('reviewActive');
+  if (recognition.cgApplied?.prepareMode === 'local_lane') markFirstFrame();
+}
+
+function markFirstFrame(): void {
+  requestAnimationFrame(() =>
+    requestAnimationFrame(() => {
+      if (page().classList.contains('active')) markRecognitionTiming('reviewFrame');
+    }),
+  );
+}
+
+export function renderColorCheck(): void {
+  const buckets = ccBucketEntries();
+  const active = buckets.find(({ key }) => key === _cc.activeKey);
+  byId('ccInfo', HTMLElement).textContent = infoText(
+    buckets,
+    recognition.ccExpected,
+    recognition.ccUnverified,
+  );
+  render(buckets.map(bucketItem), byId('ccBuckets', HTMLElement));
+  byId('ccBkName', HTMLElement).textContent = active ? (NAMES[active.key] ?? active.key) : '—';
+  const stats = byId('ccBkStats', HTMLElement);
+  stats.textContent = active ? `${active.label} · ${active.count} 颗` : '';
+  stats.classList.toggle('diff', active?.tone === 'diff');
+  renderTiles();
+  render(quickChips(buckets), byId('ccChips', HTMLElement));
+}
+
+const NAMES: Record<string, string> = { [BLANK]: '空桶', [UNREAD]: '未识别（读不出的格）' };
+
+/** Dark print on bright beads, white print on dark ones. */
+const inkOn = (hex: string): string => (luma(...hexToRgb(hex)) < 140 ? '#ffffff' : '#1f2328');
+
+function bucketItem({ key, hex, label, tone }: CheckBucket) {
+  const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
+  const style = kind === 'full' && hex ? `--c:${hex};color:${inkOn(hex)}` : nothing;
+  return html`
+    <button class="bucket ${tone} ${key === _cc.activeKey ? 'on' : ''}" @click=${() => ccSelectBucket(key)}>
+      <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}
+    </button>`;
+}
+
+function quickChips(buckets: CheckBucket[]) {
+  const codes = buckets.filter(({ key }) => key !== BLANK && key !== UNREAD);
+  const recent = _cc.mru.flatMap((code) => codes.find(({ key }) => key === code) ?? []);
+  const chip = ({ key, hex }: CheckBucket) => html`
+    <button @click=${() => hex && quickReplace({ name: key, hex })}>
+      <span class="bead" style=${`--c:${hex}`}></span>${key.slice(0, 4)}
+    </button>`;
+  return html`
+    <button @click=${() => quickReplace(null)}><span class="bead checker"></span>${BLANK}</button>
+    ${[...recent, ...codes.filter((bucket) => !recent.includes(bucket))].map(chip)}`;
+}
+
+function quickReplace(target: BeadCell | null): void {
+  if (_cc.sel.size === 0) myToast('请先选珠子');
+  else ccReplaceSelected(target);
+}
+
+export function ccSelectBucket(key: string): void {
+  if (key === _cc.activeKey) return;
+  _cc.activeKey = key;
+  _cc.sel.clear();
+  renderColorCheck();
+}
+
+/** Gives the selected beads another code, or empties them. */
+export function ccReplaceSelected(target: BeadCell | null): void {
+  const pattern = editor.currentPixelData;
+  const changing = activeBeads().filter((bead) => _cc.sel.has(bead.id) && isChangedBy(bead, target));
+  if (!pattern || changing.length === 0) return;
+  saveSnapshot();
+  replaceBeads(pattern, changing, target);
+  for (const bead of changing) {
+    markCell(bead.x, bead.y);
+    Object.assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
+  }
+  if (target) _cc.mru = [target.name, ..._cc.mru.filter((code) => code !== target.name)].slice(0, 12);
+  renderCanvas(editor.highlightedColor);
+  updateColorPanel();
+  updateStats();
+  _cc.sel.clear();
+  renderColorCheck();
+}
+
+function selectActive(isWanted: (id: number) => boolean): void {
+  _cc.sel = new Set(
+    activeBeads()
+      .map(({ id }) => id)
+      .filter(isWanted),
+  );
+  showSelection();
+}
+
+function setPaint(on: boolean): void {
+  _cc.paint = on;
+  byId('ccPaintBtn', HTMLElement).classList.toggle('on', on);
+  byId('ccBeads', HTMLElement).classList.toggle('painting', on);
+}
+
+function finish(): void {
+  const isUnderReview = editor.currentPixelData?.reviewedBlank !== undefined;
+  if (isUnderReview && _cc.beads.some(({ unread }) => unread)) {
+    ccSelectBucket(UNREAD);
+    myToast('还有待判格，请先在「?」桶逐格确认色号或空白。');
+    return;
+  }
+  fbSubmitCellfix(_cc.beads, chartSize());
+  closeColorCheck(false);
+  if (services.openBeadConfirm) services.openBeadConfirm();
+  else services.openBeadingPage?.();
+}
+
+/** Closes the review; with `fromBack`, the lattice check opens again for the result that was applied. */
+export function closeColorCheck(fromBack: boolean): void {
+  page().classList.remove('active');
+  closeCcAssign();
+  if (!fromBack) return;
+  const applied = recognition.cgApplied;
+  recognition.cgApplied = null;
+  if (!applied || !recognition.lastRecognizeUri) return;
+  recognition.cgR = applied;
+  recognition.cgFromApplied = true;
+  openCheckGrid();
+}
+
+export function startColourCheck(): void {
+  services.refreshColorCheck = () => {
+    if (!page().classList.contains('active')) return;
+    _cc.beads = ccBeadsFromPixelData();
+    _cc.sel.clear();
+    renderColorCheck();
+  };
+  startTiles();
+  startAssignSheet(ccReplaceSelected);
+  onPress('ccBack', () => closeColorCheck(true));
+  onPress('ccDone', finish);
+  onPress('ccPaintBtn', () => setPaint(!_cc.paint));
+  onPress('ccSelAll', () => selectActive(() => true));
+  onPress('ccSelInv', () => selectActive((id) => !_cc.sel.has(id)));
+  onPress('ccAssignBtn', openCcAssign);
+}

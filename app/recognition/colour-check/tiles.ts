@@ -1,0 +1,137 @@
+import { byId } from '../../shell/dom.ts';
+import type { CheckBead } from './model.ts';
+import { _cc, activeBeads } from './state.ts';
+import { hasChart, thumbnailOf } from './thumbnails.ts';
+
+const pane = () => byId('ccBeads', HTMLElement);
+
+/** The beads on show by id. A bucket may hold thousands, so tiles are changed one by one and never drawn anew for a tap. */
+let tiles = new Map<number, HTMLElement>();
+let beads = new Map<number, CheckBead>();
+
+/** Cuts a bead's little picture when its tile comes near the view. */
+const inView = new IntersectionObserver(
+  (entries) => {
+    for (const { target, isIntersecting } of entries) {
+      if (!isIntersecting) continue;
+      const bead = beads.get(idOf(target));
+      const thumbnail = bead && thumbnailOf(bead);
+      if (!thumbnail) continue;
+      (target as HTMLElement).style.backgroundImage = `url(${thumbnail})`;
+      inView.unobserve(target);
+    }
+  },
+  { rootMargin: '200px 0px' },
+);
+
+const idOf = (tile: Element): number => Number((tile as HTMLElement).dataset.bead);
+
+export function renderTiles(): void {
+  inView.disconnect();
+  const shown = activeBeads();
+  beads = new Map(shown.map((bead) => [bead.id, bead]));
+  tiles = new Map(shown.map((bead) => [bead.id, tileOf(bead)]));
+  if (shown.length > 0) pane().replaceChildren(...tiles.values());
+  else {
+    const hint = document.createElement('p');
+    hint.textContent = '该桶无珠子';
+    pane().replaceChildren(hint);
+  }
+  for (const tile of tiles.values()) inView.observe(tile);
+  showSelection();
+}
+
+function tileOf({ id, hex }: CheckBead): HTMLElement {
+  const tile = document.createElement('button');
+  tile.className = hex || hasChart() ? 'tile' : 'tile checker';
+  tile.dataset.bead = String(id);
+  if (hex) tile.style.setProperty('--c', hex);
+  return tile;
+}
+
+/** Shows which beads are selected, and what can be done with them. */
+export function showSelection(): void {
+  for (const [id, tile] of tiles) tile.classList.toggle('sel', _cc.sel.has(id));
+  showCount();
+}
+
+function showCount(): void {
+  byId('ccSelCount', HTMLElement).textContent = _cc.sel.size > 0 ? `已选 ${_cc.sel.size} 颗` : '';
+  byId('ccQuick', HTMLElement).classList.toggle('off', _cc.sel.size === 0);
+}
+
+function select(id: number, on: boolean): void {
+  if (on) _cc.sel.add(id);
+  else _cc.sel.delete(id);
+  tiles.get(id)?.classList.toggle('sel', on);
+}
+
+type Point = { x: number; y: number };
+
+function tileAt({ x, y }: Point): number | null {
+  const tile = document.elementFromPoint(x, y)?.closest('#ccBeads .tile');
+  return tile ? idOf(tile) : null;
+}
+
+const STEP = 10;
+const MOST_STEPS = 32;
+
+/** Selects, or clears, every bead under a finger that moves over the tiles. */
+function startPainting(): void {
+  let last: Point | null = null;
+  let selects = true;
+  const paintAt = (point: Point) => {
+    const id = tileAt(point);
+    if (id !== null) select(id, selects);
+  };
+  const pointOf = ({ touches: [touch] }: TouchEvent): Point => ({ x: touch.clientX, y: touch.clientY });
+
+  pane().addEventListener(
+    'touchstart',
+    (event) => {
+      if (!_cc.paint) return;
+      event.preventDefault();
+      last = pointOf(event);
+      const under = tileAt(last);
+      selects = under === null || !_cc.sel.has(under);
+      paintAt(last);
+      showCount();
+    },
+    { passive: false },
+  );
+  pane().addEventListener(
+    'touchmove',
+    (event) => {
+      if (!_cc.paint || !last) return;
+      event.preventDefault();
+      const from = last;
+      const to = pointOf(event);
+      const distance = Math.hypot(to.x - from.x, to.y - from.y);
+      if (distance < 2) return;
+      // A quick finger jumps over beads: look between the points as well.
+      const steps = Math.min(MOST_STEPS, Math.max(1, Math.ceil(distance / STEP)));
+      for (let step = 1; step <= steps; step++) {
+        const share = step / steps;
+        paintAt({ x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share });
+      }
+      last = to;
+      showCount();
+    },
+    { passive: false },
+  );
+  const end = () => {
+    last = null;
+  };
+  pane().addEventListener('touchend', end);
+  pane().addEventListener('touchcancel', end);
+}
+
+export function startTiles(): void {
+  pane().addEventListener('click', (event) => {
+    const tile = (event.target as Element).closest('.tile');
+    if (!tile) return;
+    select(idOf(tile), !_cc.sel.has(idOf(tile)));
+    showCount();
+  });
+  startPainting();
+}

@@ -1,0 +1,49 @@
+import { albumPickAsFileWithUri } from '../../pattern/album-picker.ts';
+import { byId, onPress } from '../../shell/dom.ts';
+import { services } from '../../shell/services.ts';
+import { __recOnDevice } from '../bridge.ts';
+import { startCloudRecognize } from '../request.ts';
+
+const page = () => byId('bpSrcPage', HTMLElement);
+const card = (source: string) => page().querySelector<HTMLElement>(`[data-source=${source}]`);
+
+/** Offers the ways to bring in a bead chart. */
+export function openBpSrcPage(): void {
+  byId('bpSrcAutoSub', HTMLElement).textContent = __recOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
+  card('local')?.toggleAttribute('hidden', !services.startManualAlignFromFile);
+  card('xhs')?.toggleAttribute('hidden', !services.openXhsPick);
+  page().classList.add('active');
+}
+
+export function closeBpSrcPage(): void {
+  page().classList.remove('active');
+}
+
+const SOURCES: Record<string, () => void> = {
+  auto: () => {
+    if (window.RecognizeBridge?.isReady?.()) startCloudRecognize();
+    else alert('云端识别尚未配置\n请先部署 appGateway 云函数并开通 HTTP 访问服务');
+  },
+  local: () => {
+    albumPickAsFileWithUri((file, uri) => {
+      if (file) services.startManualAlignFromFile?.(file, uri);
+    });
+  },
+  mine: () => services.showMyDrawingsPage?.(),
+  xhs: () => services.openXhsPick?.(),
+};
+
+export function startChartSource(): void {
+  services.openBpSrcPage = openBpSrcPage;
+  services.closeBpSrcPage = closeBpSrcPage;
+  onPress('bpSrcBack', closeBpSrcPage);
+  for (const [source, choose] of Object.entries(SOURCES)) {
+    card(source)?.addEventListener('click', () => {
+      closeBpSrcPage();
+      choose();
+    });
+  }
+  card('douyin')?.addEventListener('click', () =>
+    alert('抖音提取：敬请期待\n请先保存图片到相册，再用「本地上传」'),
+  );
+}
