@@ -24,6 +24,7 @@ export function openCheckGrid(): void {
   byId('cgInfo', HTMLElement).textContent = infoText(result);
   byId('cgToggleFill', HTMLInputElement).checked = true;
   byId('cgToggleGrid', HTMLInputElement).checked = true;
+  byId('cgManual', HTMLElement).hidden = !services.openManualAlign;
   page().classList.add('active');
   markRecognitionTiming('alignmentActive');
   void loadChart(result);

@@ -64,7 +64,9 @@ export function renderColorCheck(): void {
     recognition.ccUnverified,
   );
   render(buckets.map(bucketItem), byId('ccBuckets', HTMLElement));
-  byId('ccBkName', HTMLElement).textContent = active ? (NAMES[active.key] ?? active.key) : '—';
+  const name = byId('ccBkName', HTMLElement);
+  name.textContent = active ? (NAMES[active.key] ?? active.key) : '—';
+  name.classList.toggle('code', !!active && !NAMES[active.key]);
   const stats = byId('ccBkStats', HTMLElement);
   stats.textContent = active ? `${active.label} · ${active.count} 颗` : '';
   stats.classList.toggle('diff', active?.tone === 'diff');

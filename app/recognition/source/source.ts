@@ -12,6 +12,7 @@ export function openBpSrcPage(): void {
   byId('bpSrcAutoSub', HTMLElement).textContent = __recOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
   card('local')?.toggleAttribute('hidden', !services.startManualAlignFromFile);
   card('xhs')?.toggleAttribute('hidden', !services.openXhsPick);
+  byId('bpSrcTip', HTMLElement).hidden = !services.openXhsPick;
   page().classList.add('active');
 }
 
