@@ -21,11 +21,11 @@ import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
 import { startLeaving } from './pattern/fullscreen/leave.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
-import { startBackRouter } from './shell/back-router.ts';
 import { startCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { startColourCheck } from './recognition/colour-check/colour-check.ts';
 import { startReadFail } from './recognition/read-fail/read-fail.ts';
 import { startChartSource } from './recognition/source/source.ts';
+import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
 

@@ -1,7 +1,7 @@
 import type { CommunityItem } from '../community/detail.ts';
 import type { CalligraphySheet, FilterKind } from '../pattern/state.ts';
-import type { TabName } from './tabs/tabs.ts';
 import type { Picture } from './picture.ts';
+import type { TabName } from './tabs/tabs.ts';
 
 /**
  * What the app's areas offer each other. Each area fills in its part when it starts; callers write
@@ -44,6 +44,7 @@ export interface Services {
   __auxCfSyncFromEditor(): void;
 
   // Beading guide
+  openBeadingPage(options?: { boardSize?: number; anchorPos?: string }): void;
   exitBeadingPage(): void;
   /** Whether a sheet of the guide was open and is now closed. */
   _bdCloseSheetIfAny(): boolean;
@@ -58,13 +59,6 @@ export interface Services {
   /** Sends what the canvas shows to the projector. */
   sendFrame(): void;
 
-  // Pattern and drawings
-  exitEditorToHome(skipTabReset: boolean): void;
-  showMyDrawingsPage(): void;
-
-  // Beading guide
-  openBeadingPage(options?: { boardSize?: number; anchorPos?: string }): void;
-
   // Recognition
   openBpSrcPage(): void;
   closeBpSrcPage(): void;
@@ -73,12 +67,11 @@ export interface Services {
   backToManualAlign(): void;
   exitManualFlow(): void;
   closeCcAssign(): void;
+  /** With `fromBack`, to the check of the lattice that was applied. */
   closeColorCheck(fromBack: boolean): void;
   /** The way back from the check-grid step: a result that was already applied is given up for the clean home. */
   leaveCheckGrid(): void;
   __rfHandleBack(): boolean;
-  /** Builds the colour check's bead list anew when that page is open. */
-  refreshColorCheck(): void;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
   openManualAlign(chart: Picture, uri: string): void;

@@ -1,11 +1,11 @@
 import { html, nothing, render } from 'lit-html';
 import { hexToRgb } from '../../../lane/colour/lab.ts';
 import { luma } from '../../pattern/colour.ts';
-import { renderCanvas, updateStats } from '../../pattern/editor/canvas.ts';
-import { updateColorPanel } from '../../pattern/editor/colours.ts';
+import { markCell } from '../../pattern/edit.ts';
+import { showRecolouring } from '../../pattern/editor/canvas.ts';
 import { editor } from '../../pattern/state.ts';
 import type { BeadCell } from '../../pattern/types.ts';
-import { markCell, saveSnapshot } from '../../pattern/undo.ts';
+import { saveSnapshot } from '../../pattern/undo.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { services } from '../../shell/services.ts';
@@ -120,13 +120,11 @@ export function ccReplaceSelected(target: BeadCell | null): void {
   saveSnapshot();
   replaceBeads(pattern, changing, target);
   for (const bead of changing) {
-    markCell(bead.x, bead.y);
+    markCell(pattern, bead.x, bead.y);
     Object.assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
   }
   if (target) _cc.mru = [target.name, ..._cc.mru.filter((code) => code !== target.name)].slice(0, 12);
-  renderCanvas(editor.highlightedColor);
-  updateColorPanel();
-  updateStats();
+  showRecolouring();
   _cc.sel.clear();
   renderColorCheck();
 }
@@ -173,6 +171,8 @@ export function closeColorCheck(fromBack: boolean): void {
 }
 
 export function startColourCheck(): void {
+  services.closeColorCheck = closeColorCheck;
+  services.closeCcAssign = closeCcAssign;
   services.refreshColorCheck = () => {
     if (!page().classList.contains('active')) return;
     _cc.beads = ccBeadsFromPixelData();
