@@ -1,0 +1,99 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { drawnPicture, openApp } from '../shell/testing.ts';
+import type { RecognitionResult } from './types.ts';
+
+const CODES = ['A1', 'A1', 'B2', null];
+const COLORS = { a: '#FAF4C8', b: '#5DE035', '.': '#FFFFFF' };
+const picture = URL.createObjectURL(await drawnPicture(['aab.'], COLORS, 24));
+const READ: RecognitionResult = {
+  ok: true,
+  cols: 4,
+  rows: 1,
+  grid: CODES,
+  originX: 0,
+  originY: 0,
+  pitchX: 24,
+  pitchY: 24,
+  legend: { A1: 3, B2: 1 },
+};
+
+let app: Window & typeof globalThis;
+const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const text = (selector: string) => find(selector).textContent;
+const isOpen = (id: string) => find(`#${id}`).classList.contains('active');
+const back = () => app.__appHandleBack?.();
+
+/** Picks the chart from the album and lets the recogniser answer as recorded. */
+async function recognise(result: RecognitionResult, uri = picture) {
+  const records: Record<string, unknown>[] = [];
+  app.openAlbumPicker = (callback) => callback(uri);
+  app.RecognizeBridge = {
+    isReady: () => true,
+    uploadAndRecognize: (_uri, callback) =>
+      void setTimeout(() => app[callback]?.(JSON.stringify(result) as never)),
+    uploadFeedback: (_uri, record) => void records.push(JSON.parse(record)),
+  };
+  find('#recognizePanel')?.click();
+  find('[data-source=auto]').click();
+  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  return records;
+}
+
+beforeEach(async () => {
+  app = await openApp('recognition');
+  vi.spyOn(app, 'alert').mockImplementation(() => {});
+});
+
+test('a chart is checked, corrected and kept when the user steps back and on again', async () => {
+  const records = await recognise(READ);
+  expect(text('#cgInfo')).toBe('4×1 网格 · 填充 0 格 · 2 色');
+  find('#cgConfirm').click();
+  expect(text('#ccInfo')).toContain('1 色有差异请核对');
+  expect(text('#ccBkStats')).toBe('少1 · 2 颗');
+
+  find('.tile').click();
+  find('#ccAssignBtn').click();
+  find<HTMLInputElement>('#ccAssignSearch').value = ' b2 ';
+  find('#ccAssignSearch').dispatchEvent(new Event('input'));
+  find('#ccAssignBody .swatches button').click();
+  expect(text('#ccBkStats')).toBe('少2 · 1 颗');
+
+  back();
+  expect(isOpen('checkGridPage')).toBe(true);
+  find('#cgConfirm').click();
+  expect(text('#ccBkStats')).toBe('少2 · 1 颗');
+  find('#ccDone').click();
+  expect(records.map(({ kind, fixes }) => [kind, fixes])).toEqual([
+    ['gridcrop', undefined],
+    ['cellfix', [{ i: 0, f: 'A1', t: 'B2' }]],
+  ]);
+  expect(text('#statSize')).toBe('4×1 (14px)');
+});
+
+test('unread cells hold up the end until each is judged', async () => {
+  await recognise({ ...READ, ok: false, readFailed: true, canReviewPartial: true, unread: [3], unreadN: 1 });
+  await vi.waitFor(() => {
+    find('#cgConfirm').click();
+    expect(isOpen('colorCheckPage')).toBe(true);
+  });
+  find('#ccDone').click();
+  expect(isOpen('colorCheckPage')).toBe(true);
+  find('.tile').click();
+  find('#ccChips button').click();
+  expect(text('#ccInfo')).not.toContain('读不出');
+  find('#ccDone').click();
+  expect(isOpen('colorCheckPage')).toBe(false);
+});
+
+test('a chart that could not be read says so, and a picture that is gone does not stop a good reading', async () => {
+  await recognise({ ...READ, unread: [], unreadN: 3 });
+  expect(text('#rfStat')).toBe('4×1 共 4 格，其中 3 格（约 75%）读不出来');
+  expect(back()).toBe(true);
+  expect(isOpen('readFailPage')).toBe(false);
+
+  await recognise({ ok: false, reason: 'locate_failed' });
+  expect(app.alert).toHaveBeenCalledWith('自动识别失败：未能定位到网格\n可改用「上传图纸」手动流程');
+
+  await recognise(READ, '/nowhere.png');
+  await vi.waitFor(() => expect(isOpen('colorCheckPage')).toBe(true));
+});
