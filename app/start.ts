@@ -25,6 +25,7 @@ import { startCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { startColourCheck } from './recognition/colour-check/colour-check.ts';
 import { startReadFail } from './recognition/read-fail/read-fail.ts';
 import { startChartSource } from './recognition/source/source.ts';
+import { startFrameSender } from './projector/sender.ts';
 import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
@@ -49,6 +50,7 @@ const STARTS = [
   startCheckGrid,
   startColourCheck,
   startReadFail,
+  startFrameSender,
   startServiceWorker,
   startTabs,
   startHome,

@@ -6,6 +6,7 @@ import { Hono } from 'hono';
 import type { Connect, Plugin } from 'vite';
 import { createCloud } from './cloud/cloud.ts';
 import { createPhones } from './phone/phone.ts';
+import { createProjectorBoxes } from './projector-box/boxes.ts';
 
 /** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing there. */
 const dataFolder = (): string =>
@@ -17,6 +18,7 @@ export function surroundings(): Plugin {
     const host = new Hono()
       .basePath('/api')
       .route('/phone', createPhones(join(dataFolder(), 'phones')))
+      .route('/projector-box', createProjectorBoxes())
       .route('/', createCloud());
     const listener = getRequestListener(host.fetch);
     middlewares.use((request, response, next) => {
