@@ -5,6 +5,7 @@ import './shell/layers.css';
 import './shell/frame.css';
 import './shell/feedback.css';
 import './shell/loading.css';
+import './shell/splash/splash.css';
 import './shell/tabs/tabs.css';
 import './home/home.css';
 import './home/banner/banner.css';
@@ -28,7 +29,10 @@ import { startReadFail } from './recognition/read-fail/read-fail.ts';
 import { startChartSource } from './recognition/source/source.ts';
 import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
+import { startSplash } from './shell/splash/splash.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
+import { startUpdate } from './shell/update.ts';
+import { startVersionLabels } from './shell/version.ts';
 
 const revealPage = () => document.body.classList.add('revealed');
 
@@ -53,10 +57,13 @@ const STARTS = [
   startFrameSender,
   startServiceWorker,
   startTabs,
+  startVersionLabels,
   startHome,
   startBanner,
-  startBackRouter,
+  startUpdate,
   revealPage,
+  startBackRouter,
+  startSplash,
 ];
 
 for (const start of STARTS) {

@@ -1,3 +1,4 @@
+import { html, render, type TemplateResult } from 'lit-html';
 import { byId } from './dom.ts';
 
 const TOAST_SHOWN_MS = 1500;
@@ -15,10 +16,17 @@ export function myToast(text: string): void {
 }
 
 /** Shows the shared bottom sheet with this content, in place of what it held before. */
-export function openSheet(...content: Node[]): void {
-  byId('mySheet', HTMLDivElement).replaceChildren(...content);
+export function openSheet(...content: (TemplateResult | Node)[]): void {
+  render(content, byId('mySheet', HTMLDivElement));
   byId('myOverlay', HTMLDivElement).classList.add('active');
 }
+
+/** A sheet's first line, with a close mark where there is something to close it with. */
+export const sheetTitle = (title: string, onClose?: () => void) => html`
+  <header>
+    <h2>${title}</h2>
+    ${onClose && html`<button aria-label="关闭" @click=${onClose}><i class="ico ico-close">×</i></button>`}
+  </header>`;
 
 export function closeMyOverlay(): void {
   byId('myOverlay', HTMLDivElement).classList.remove('active');

@@ -5,6 +5,7 @@ export async function openApp(phone: string): Promise<Window & typeof globalThis
   Object.assign(frame.style, { width: '390px', height: '844px', border: '0' });
   document.body.replaceChildren(frame);
   await new Promise((resolve) => frame.addEventListener('load', resolve));
+  frame.contentDocument?.getElementById('zqSpSkip')?.click();
   return frame.contentWindow as Window & typeof globalThis;
 }
 

@@ -1,0 +1,13 @@
+import * as v from 'valibot';
+import { byId } from './dom.ts';
+import { parseRecord } from './storage.ts';
+
+const VersionInfo = v.object({ versionName: v.string(), versionCode: v.union([v.number(), v.string()]) });
+
+/** Names the installed app's version; in a plain browser the page's own words stay. */
+export function startVersionLabels(): void {
+  const info = parseRecord(window.AppVersionBridge?.getVersionInfo() ?? '', VersionInfo);
+  if (!info) return;
+  byId('appVersionLabel', HTMLElement).textContent = info.versionName;
+  byId('heroVerLabel', HTMLElement).textContent = `v${info.versionName}`;
+}
