@@ -9,9 +9,11 @@ import './shell/splash/splash.css';
 import './shell/tabs/tabs.css';
 import './home/home.css';
 import './home/banner/banner.css';
+import './home/tutorial/tutorial.css';
 import './pattern/editor/editor.css';
 import { startBanner } from './home/banner/banner.ts';
 import { startHome } from './home/home.ts';
+import { startTutorial } from './home/tutorial/tutorial.ts';
 import { startAlbumPicker } from './pattern/album-picker.ts';
 import './recognition/source/source.css';
 import './recognition/check-grid/check-grid.css';
@@ -63,6 +65,7 @@ const STARTS = [
   startUpdate,
   revealPage,
   startBackRouter,
+  startTutorial,
   startSplash,
 ];
 

@@ -1,0 +1,58 @@
+import { html, render } from 'lit-html';
+import { byId, onPress } from '../../shell/dom.ts';
+import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
+import { services } from '../../shell/services.ts';
+import { fetchGuide, type GuideBlock, type GuideModule, knownGuide } from './content.ts';
+
+let GD: GuideModule[] = [];
+let shownModule = '';
+
+/** Shows at once what is known, and the makers' present guide as soon as it arrives. */
+async function openGuide(): Promise<void> {
+  byId('gdNavPage', HTMLElement).classList.add('active');
+  GD = knownGuide();
+  drawGuide();
+  const fetched = await fetchGuide();
+  if (!fetched) return;
+  GD = fetched;
+  drawGuide();
+}
+
+function drawGuide(): void {
+  const card = ({ id, title, sub }: GuideModule) => html`
+    <button @click=${() => openModule(id)}><b>${title}</b><span class="soft">${sub}</span></button>`;
+  render(GD.map(card), byId('gdGrid', HTMLElement));
+  if (isLayerOpen('gdDetailPage')) drawModule();
+}
+
+function openModule(id: string): void {
+  shownModule = id;
+  drawModule();
+  byId('gdDetailPage', HTMLElement).classList.add('active');
+  byId('gdDetailScroll', HTMLElement).scrollTop = 0;
+}
+
+function drawModule(): void {
+  const module = GD.find(({ id }) => id === shownModule);
+  if (!module) return;
+  byId('gdDetailTitle', HTMLElement).textContent = module.title;
+  render(module.blocks.map(block), byId('gdDetailScroll', HTMLElement));
+}
+
+function block({ t, x, src }: GuideBlock) {
+  if (t === 'img') return src && html`<img src=${src} alt="">`;
+  return x && (t === 'h' ? html`<h2>${x}</h2>` : html`<p>${x}</p>`);
+}
+
+function __gdHandleBack(): boolean {
+  const top = ['gdDetailPage', 'gdNavPage'].find(isLayerOpen);
+  if (top) closeLayer(top);
+  return top !== undefined;
+}
+
+export function startTutorial(): void {
+  services.__gdHandleBack = __gdHandleBack;
+  onPress('connectCard', openGuide);
+  onPress('gdNavBack', __gdHandleBack);
+  onPress('gdDetailBack', __gdHandleBack);
+}
