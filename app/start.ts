@@ -20,8 +20,11 @@ import './recognition/check-grid/check-grid.css';
 import './recognition/colour-check/colour-check.css';
 import './recognition/read-fail/read-fail.css';
 import { startPatternCanvas } from './pattern/editor/canvas.ts';
+import { startColourPicker } from './pattern/editor/colour-picker.ts';
 import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
+import { startMergeDialog } from './pattern/editor/merge-dialog.ts';
+import { startTools } from './pattern/editor/tools.ts';
 import { startLeaving } from './pattern/fullscreen/leave.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
 import { startFrameSender } from './projector/sender.ts';
@@ -48,6 +51,9 @@ const STARTS = [
   startFeedback,
   startPatternCanvas,
   startColours,
+  startTools,
+  startMergeDialog,
+  startColourPicker,
   startConversion,
   startAlbumPicker,
   startLeaving,

@@ -123,6 +123,28 @@ function drawCodes(
   });
 }
 
+/** One edited cell, until the stroke ends and the whole pattern is drawn anew. */
+export function paintCell(
+  canvas: HTMLCanvasElement,
+  pattern: PixelData,
+  gx: number,
+  gy: number,
+  hex: string,
+): void {
+  const context = canvas.getContext('2d');
+  if (!context) return;
+  const unit = cellUnit(pattern);
+  context.fillStyle = hex;
+  context.fillRect(gx * unit, gy * unit, unit, unit);
+  if (!showsPicture(pattern)) return;
+  context.strokeStyle = PICTURE_GRID;
+  context.lineWidth = pictureGridWidth(unit);
+  context.strokeRect(gx * unit, gy * unit, unit, unit);
+}
+
+const PICTURE_GRID = 'rgba(128,128,128,0.45)';
+const pictureGridWidth = (unit: number): number => Math.max(1, Math.floor(unit * 0.07));
+
 /** The picture itself, with edited cells painted over it. */
 export function drawPixelPicture(
   context: CanvasRenderingContext2D,
@@ -153,8 +175,8 @@ export function drawPixelPicture(
       }
     });
   });
-  context.strokeStyle = 'rgba(128,128,128,0.45)';
-  context.lineWidth = Math.max(1, Math.floor(unit * 0.07));
+  context.strokeStyle = PICTURE_GRID;
+  context.lineWidth = pictureGridWidth(unit);
   context.beginPath();
   for (let x = unit; x < imgW; x += unit) {
     context.moveTo(x, 0);

@@ -1,3 +1,5 @@
+import { cdp } from 'vitest/browser';
+
 /** For tests: the whole page in a frame as large as a phone, on a phone of its own. */
 export async function openApp(phone: string): Promise<Window & typeof globalThis> {
   const frame = document.createElement('iframe');
@@ -31,4 +33,18 @@ export function chooseFile(input: HTMLInputElement, file: File): void {
   chosen.items.add(file);
   input.files = chosen.files;
   input.dispatchEvent(new Event('change'));
+}
+
+/** One finger on the app's screen, from point to point. */
+export async function drag(...points: [x: number, y: number][]): Promise<void> {
+  // The test runner shows its page smaller than it is, and touches count on the screen.
+  const shown = (window.frameElement as HTMLElement).getBoundingClientRect();
+  const scale = shown.width / window.innerWidth;
+  const send = (type: string, touchPoints: { x: number; y: number }[]) =>
+    cdp().send('Input.dispatchTouchEvent', { type, touchPoints } as never);
+  for (const [step, [x, y]] of points.entries()) {
+    const point = { x: shown.left + x * scale, y: shown.top + y * scale };
+    await send(step === 0 ? 'touchStart' : 'touchMove', [point]);
+  }
+  await send('touchEnd', []);
 }

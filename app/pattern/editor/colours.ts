@@ -4,15 +4,25 @@ import { byCount } from '../counts.ts';
 import { editor } from '../state.ts';
 import type { ColorEntry } from '../types.ts';
 import { showRecolouring } from './canvas.ts';
+import { openColorPicker } from './colour-picker.ts';
+import { mergeColors } from './recolour.ts';
 
 /** Rebuilds the colour list of the current pattern. */
 export function updateColorPanel(): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
   const row = ({ name, hex, count }: ColorEntry) => html`
-    <li class=${hex === editor.highlightedColor ? 'row on' : 'row'} @click=${() => toggleHighlight(hex)}>
-      <span class="bead" style=${`--c:${hex}`}></span><b>${name}</b>
-      <span class="soft num">${hex.toUpperCase()}</span><span class="soft num end">${count} 粒</span>
+    <li class=${hex === editor.highlightedColor ? 'row on' : 'row'}>
+      <button class="colour" @click=${() => toggleHighlight(hex)}>
+        <span class="bead" style=${`--c:${hex}`}></span><b>${name}</b>
+        <span class="soft num">${hex.toUpperCase()}</span><span class="soft num end">${count} 粒</span>
+      </button>
+      <button class="act" title="合并至最近色" @click=${() => mergeColors(hex)}>
+        <i class="ico ico-merge">🔀</i>
+      </button>
+      <button class="act" title="替换为指定颜色" @click=${() => openColorPicker(hex)}>
+        <i class="ico ico-replace">🔄</i>
+      </button>
     </li>`;
   render(byCount(pattern.colorMap).map(row), byId('colorList', HTMLElement));
 }

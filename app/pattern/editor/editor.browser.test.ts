@@ -25,7 +25,7 @@ test('a photo becomes a pattern that can be highlighted and converted again', as
   expect([text('#statTotal'), text('#statColors'), text('#statSize')]).toEqual(['512', '3', '32×16 (14px)']);
   expect(colourAt(7 + 14 * 28, 7)).toEqual([0, 0, 0]);
 
-  const rows = () => [...app.document.querySelectorAll<HTMLElement>('#colorList .row')];
+  const rows = () => [...app.document.querySelectorAll<HTMLElement>('#colorList .colour')];
   expect(rows().map((row) => row.querySelector('b')?.textContent)).toEqual(['T1', expect.any(String), 'H7']);
   rows()[2].click();
   expect(text('#statSelected')).toBe('64');

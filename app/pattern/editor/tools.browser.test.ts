@@ -1,0 +1,81 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { chooseFile, drag, drawnPicture, openApp } from '../../shell/testing.ts';
+
+const app = await openApp('tools');
+const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const press = (selector: string) => find(selector).click();
+/** Bead codes with their counts, as the list shows them. */
+const colours = () =>
+  [...app.document.querySelectorAll('#colorList .colour')].map(
+    (row) =>
+      `${row.querySelector('b')?.textContent} ${Number.parseInt(row.lastElementChild?.textContent ?? '', 10)}`,
+  );
+
+/** The middle of a cell of the 16 × 16 pattern, where the canvas shows it. */
+function cell(x: number, y: number): [number, number] {
+  const { left, top, width, height } = find('#pixelCanvas').getBoundingClientRect();
+  return [left + ((x + 0.5) * width) / 16, top + ((y + 0.5) * height) / 16];
+}
+
+beforeAll(async () => {
+  find<HTMLSelectElement>('#sizeSelect').value = '16';
+  const photo = await drawnPicture(['ww', 'kr'], { w: '#FFFFFF', k: '#000000', r: '#FF0000' }, 64);
+  chooseFile(find('#fileInput'), photo);
+  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+});
+
+test('a finger paints without gaps in the colour it picked up, and undo takes back whole strokes', async () => {
+  press('#eyedropperBtn');
+  await drag(cell(0, 15), cell(0, 0), cell(15, 0));
+  expect(colours()).toEqual(['T1 105', 'H7 87', 'A14 64']);
+  press('#eraserBtn');
+  await drag(cell(15, 15), cell(8, 15));
+  expect(colours()).toEqual(['T1 105', 'H7 87', 'A14 56']);
+  press('#replacePixelBtn');
+  await drag(cell(15, 15), cell(8, 15)); // empty slots stay empty
+  expect(colours()).toEqual(['T1 105', 'H7 87', 'A14 56']);
+  for (let step = 0; step < 3; step++) press('#retainBtn');
+  expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
+});
+
+/** A button in the row of a bead code. */
+function pressIn(code: string, button: string): void {
+  const rows = [...app.document.querySelectorAll('#colorList .row')];
+  rows
+    .find((row) => row.textContent?.includes(code))
+    ?.querySelector<HTMLElement>(button)
+    ?.click();
+}
+
+test('a colour is replaced or merged away, and its highlight goes with it', () => {
+  pressIn('H7', '.colour');
+  expect(find('#statSelected').textContent).toBe('64');
+  pressIn('H7', '[title=替换为指定颜色]');
+  const swatches = [...app.document.querySelectorAll<HTMLElement>('#colorPickerGrid .swatch')];
+  const codes = swatches.map((swatch) => swatch.textContent?.trim());
+  expect(codes).not.toContain('H7');
+  swatches[codes.indexOf('B2')].click();
+  expect(colours()).toEqual(['T1 128', 'A14 64', 'B2 64']);
+  expect(find('#statSelected').textContent).toBe('—');
+
+  press('#mergeLessBtn');
+  find<HTMLInputElement>('#mergeThresholdInput').value = '100';
+  press('#mergeDialogConfirm');
+  expect(colours()).toEqual(['T1 256']);
+  press('#retainBtn');
+  press('#retainBtn');
+  expect(colours()).toEqual(['T1 128', 'A14 64', 'B2 64']);
+});
+
+test('fifty changes can be undone, and none of them in the next pattern', async () => {
+  for (const code of ['B2', 'A14', ...Array(49).fill('T1')]) pressIn(code, '[title=合并至最近色]');
+  expect(colours()).toEqual(['T1 256']);
+  for (let step = 0; step < 60; step++) press('#retainBtn');
+  expect(colours()).toEqual(['T1 192', 'A14 64']);
+
+  pressIn('A14', '[title=合并至最近色]');
+  find('#sizeSelect').dispatchEvent(new Event('change'));
+  await vi.waitFor(() => expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']));
+  press('#retainBtn');
+  expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
+});

@@ -1,0 +1,115 @@
+import { byId, onPress } from '../../shell/dom.ts';
+import { cellUnit, paintCell } from '../draw-pattern.ts';
+import { saveDrawing } from '../drawings/store.ts';
+import { markCell, setCell } from '../edit.ts';
+import { editor } from '../state.ts';
+import { type Cell, followStrokes } from '../strokes.ts';
+import type { BeadCell } from '../types.ts';
+import { saveSnapshot, undo } from '../undo.ts';
+import { dropLostHighlight, patternCanvas, renderCanvas, updateStats } from './canvas.ts';
+import { pickColour } from './colour-picker.ts';
+import { updateColorPanel } from './colours.ts';
+
+type Tool = 'eraser' | 'brush' | 'eyedropper';
+
+/** What strokes on the canvas do. Tool and brush colour outlive patterns. */
+let activeTool: Tool | null = null;
+let replaceTargetColor: BeadCell | null = null;
+
+const BUTTONS: Record<Tool, string> = {
+  eraser: 'eraserBtn',
+  brush: 'replacePixelBtn',
+  eyedropper: 'eyedropperBtn',
+};
+
+function showTools(): void {
+  const hints: Record<Tool, string> = {
+    eraser: '点击像素擦除',
+    brush: replaceTargetColor ? `${replaceTargetColor.name} 点击涂色` : '选取颜色',
+    eyedropper: '点击像素吸取颜色',
+  };
+  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
+    const isActive = tool === activeTool;
+    byId(BUTTONS[tool], HTMLElement).classList.toggle('active', isActive);
+    byId(`${BUTTONS[tool]}Status`, HTMLElement).textContent = isActive ? hints[tool] : '';
+  }
+  const swatch = byId('brushSwatch', HTMLElement);
+  swatch.hidden = !replaceTargetColor;
+  swatch.style.setProperty('--c', replaceTargetColor?.hex ?? '');
+  byId('brushHex', HTMLElement).textContent = replaceTargetColor?.name ?? '';
+}
+
+/** A second press on a tool puts it away. */
+function switchTool(tool: Tool): void {
+  activeTool = activeTool === tool ? null : tool;
+  showTools();
+  if (activeTool === 'brush' && !replaceTargetColor) pickColour(editor.activePalette, useReplaceColor);
+}
+
+function useReplaceColor(colour: BeadCell): void {
+  replaceTargetColor = colour;
+  activeTool = 'brush';
+  showTools();
+}
+
+function handleToolCell(cell: Cell): void {
+  if (activeTool === 'eraser') eraseCell(cell);
+  else if (activeTool === 'brush') replacePixel(cell);
+  else eyedropPixel(cell);
+}
+
+function eraseCell({ x, y }: Cell): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  markCell(pattern, x, y);
+  if (setCell(pattern, x, y, null)) paintCell(patternCanvas(), pattern, x, y, '#ffffff');
+}
+
+/** The brush recolours beads; empty slots stay empty. */
+function replacePixel({ x, y }: Cell): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern || !replaceTargetColor) return;
+  markCell(pattern, x, y);
+  if (!pattern.pixelColors[y][x] || !setCell(pattern, x, y, replaceTargetColor)) return;
+  paintCell(patternCanvas(), pattern, x, y, replaceTargetColor.hex);
+}
+
+/** The picked colour goes to the brush, with which the rest of the stroke paints. */
+function eyedropPixel({ x, y }: Cell): void {
+  const bead = editor.currentPixelData?.pixelColors[y][x];
+  if (bead) useReplaceColor(bead);
+}
+
+/** The cell under a point of the screen, at whatever size the canvas is shown. */
+function getGridCellFromEvent({ clientX, clientY }: { clientX: number; clientY: number }): Cell | null {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return null;
+  const canvas = patternCanvas();
+  const box = canvas.getBoundingClientRect();
+  const unit = cellUnit(pattern);
+  const x = Math.floor(((clientX - box.left) * canvas.width) / box.width / unit);
+  const y = Math.floor(((clientY - box.top) * canvas.height) / box.height / unit);
+  return x >= 0 && x < pattern.gridW && y >= 0 && y < pattern.gridH ? { x, y } : null;
+}
+
+export function startTools(): void {
+  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
+    onPress(BUTTONS[tool], () => switchTool(tool));
+  }
+  onPress('retainBtn', undo);
+  onPress('exportBtn', () => saveDrawing());
+  followStrokes(patternCanvas(), {
+    isOn: () => activeTool !== null,
+    cellAt: getGridCellFromEvent,
+    begin: saveSnapshot,
+    pass(cells) {
+      cells.forEach(handleToolCell);
+      updateColorPanel();
+      updateStats();
+    },
+    end() {
+      dropLostHighlight();
+      renderCanvas(editor.highlightedColor);
+    },
+  });
+}

@@ -1,0 +1,40 @@
+import { ciede2000, hexToRgb, type Lab, rgbToLab } from '../../lane/colour/lab.ts';
+import { markCell } from './edit.ts';
+import type { BeadCell, ColorEntry, ColorMap, PixelData } from './types.ts';
+
+const labOf = ({ _lab, hex }: ColorEntry): Lab => _lab ?? rgbToLab(...hexToRgb(hex));
+
+/** The colour nearest to `from`; of equally near ones the first that entered the pattern. */
+export function nearestOther(colorMap: ColorMap, from: ColorEntry): ColorEntry | null {
+  const lab = labOf(from);
+  let nearest: ColorEntry | null = null;
+  let distance = Number.POSITIVE_INFINITY;
+  for (const candidate of colorMap.values()) {
+    if (candidate === from) continue;
+    const difference = ciede2000(lab, labOf(candidate));
+    if (difference < distance) [nearest, distance] = [candidate, difference];
+  }
+  return nearest;
+}
+
+/** Gives every bead of one colour another colour, which may be new to the pattern. */
+export function recolour(pattern: PixelData, fromHex: string, to: BeadCell): void {
+  const target = pattern.colorMap.get(to.hex) ?? { ...to, count: 0 };
+  pattern.colorMap.set(to.hex, target);
+  pattern.pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      if (bead?.hex !== fromHex) return;
+      row[gx] = target;
+      target.count++;
+      markCell(pattern, gx, gy);
+    });
+  });
+  pattern.colorMap.delete(fromHex);
+}
+
+/** The colours with fewer beads than `threshold`, rarest first. */
+export function rareColours(colorMap: ColorMap, threshold: number): ColorEntry[] {
+  return [...colorMap.values()]
+    .filter(({ count }) => count < threshold)
+    .sort((one, other) => one.count - other.count);
+}
