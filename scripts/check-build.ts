@@ -14,6 +14,10 @@ const addresses = {
 let failed = 0;
 for (const [road, address] of Object.entries(addresses)) {
   const page = await browser.newPage({ viewport: { width: 390, height: 844 } });
+  // On a phone the shell reads remote files for the page; here it is offline.
+  await page.addInitScript(
+    "window.VezivBridge = { get: (_url, callback) => window[callback]('ERROR offline') }",
+  );
   const errors: string[] = [];
   page.on('pageerror', (error) => errors.push(error.message));
   page.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
