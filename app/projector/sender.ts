@@ -1,17 +1,90 @@
-import { ProjectorBoxProtocol } from './protocol.ts';
+import { byId, onPress } from '../shell/dom.ts';
+import { afterDrawing } from '../shell/pace.ts';
+import { services } from '../shell/services.ts';
+import { keystone } from './keystone/keystone.ts';
+import { warpForFrame } from './keystone/warp.ts';
+import { type BoxView, ProjectorBoxProtocol } from './protocol.ts';
 import { readConnection, storeBases } from './records.ts';
 
 /** The box that full-screen pictures go to. It stays the same until another code is read or the app starts anew. */
 const link = { notifyUrl: '', frameUrl: '' };
 
+/** How the box is to show the pictures. It isn't asked how it does at the start. */
+const boxView: BoxView = { rotate: 0, scale: 1, mirror: false };
+
+const connection = () => ({ ...link, token: readConnection().token });
+
 /** Takes over the addresses of a code just read, and wakes the box without waiting for it. */
 export function initProjection(notifyUrl: string, frameUrl: string): void {
   Object.assign(link, { notifyUrl, frameUrl });
   storeBases(notifyUrl, frameUrl);
-  new Image().src = ProjectorBoxProtocol.activate(readConnection());
+  if (notifyUrl) call(ProjectorBoxProtocol.activate(connection()));
+}
+
+/** Sends a request whose answer doesn't matter. */
+function call(address: string): void {
+  fetch(address, { mode: 'no-cors', cache: 'no-store' }).catch(() => {});
+}
+
+/** Sends the canvas that the phone shows, warped as it is shown. Without a box, or with nothing to show, nothing happens. */
+export function sendFrame(): void {
+  if (!link.frameUrl) return;
+  try {
+    const canvas = visibleCanvas();
+    if (!canvas) return;
+    const picture = keystone.corners ? warpForFrame(canvas, keystone.corners) : canvas;
+    const [, body] = picture.toDataURL('image/jpeg', 0.9).split(',');
+    fetch(ProjectorBoxProtocol.frame(connection()), { method: 'POST', body }).catch(() => {});
+  } catch (error) {
+    console.warn('[projector]', error);
+  }
+}
+
+/** The pattern canvas, or the largest other one while a page shows that instead. */
+function visibleCanvas(): HTMLCanvasElement | undefined {
+  const area = ({ width, height }: HTMLCanvasElement) => width * height;
+  const shown = [...document.querySelectorAll('canvas')].filter(
+    (canvas) => area(canvas) > 0 && canvas.checkVisibility({ visibilityProperty: true }),
+  );
+  return (
+    shown.find(({ id }) => id === 'pixelCanvas') ??
+    shown.reduce<HTMLCanvasElement | undefined>(
+      (largest, canvas) => (largest && area(largest) >= area(canvas) ? largest : canvas),
+      undefined,
+    )
+  );
+}
+
+function changeBoxView(change: Partial<BoxView>): void {
+  Object.assign(boxView, change);
+  if (link.notifyUrl) call(ProjectorBoxProtocol.viewSettings(connection(), boxView));
+}
+
+function pulse(id: string): void {
+  const { classList } = byId(id, HTMLElement);
+  classList.add('pulse');
+  setTimeout(() => classList.remove('pulse'), 300);
 }
 
 export function startFrameSender(): void {
   const { notifyUrl, frameUrl } = readConnection();
   Object.assign(link, { notifyUrl, frameUrl });
+  services.sendFrame = sendFrame;
+  onPress('auxProjBtn', sendFrame);
+  onPress('projectBtn', () =>
+    afterDrawing(() => {
+      sendFrame();
+      pulse('projectBtn');
+    }),
+  );
+  onPress('projRotateBtn', () => {
+    changeBoxView({ rotate: ((boxView.rotate + 90) % 360) as BoxView['rotate'] });
+    pulse('projRotateBtn');
+  });
+  onPress('projMirrorBtn', () => {
+    changeBoxView({ mirror: !boxView.mirror });
+    pulse('projMirrorBtn');
+  });
+  onPress('projScaleBtn', () => changeBoxView({ scale: Math.max(0.1, boxView.scale - 0.1) }));
+  onPress('projScaleUpBtn', () => changeBoxView({ scale: Math.min(5, boxView.scale + 0.1) }));
 }

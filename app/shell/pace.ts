@@ -24,3 +24,8 @@ function nextTask(): Promise<void> {
     port2.postMessage(null);
   });
 }
+
+/** Two frames later, when the screen shows what was drawn last. */
+export function afterDrawing(action: () => void): void {
+  requestAnimationFrame(() => requestAnimationFrame(action));
+}

@@ -1,0 +1,51 @@
+import { fullscreen } from '../pattern/fullscreen/state.ts';
+import { byId, onPress } from '../shell/dom.ts';
+import { services } from '../shell/services.ts';
+import { savePan, syncKeystoneCornersWithPan } from './keystone/keystone.ts';
+
+const REPEAT_MS = 60;
+
+/** Pixels a step, so that a press is felt on every screen. */
+export const panStep = (windowWidth: number): number => Math.max(12, Math.round(windowWidth * 0.02));
+
+function panTo(x: number, y: number): void {
+  const within = (value: number, most: number) => Math.min(most, Math.max(-most, value));
+  const [panX, panY] = [within(x, innerWidth), within(y, innerHeight)];
+  syncKeystoneCornersWithPan(panX - fullscreen.panX, panY - fullscreen.panY);
+  Object.assign(fullscreen, { panX, panY });
+  savePan();
+  services.applyTransform?.();
+}
+
+/** Steps at once and on while the button is held. */
+function bindPanBtn(id: string, right: number, down: number): void {
+  const button = byId(id, HTMLElement);
+  let repetition: ReturnType<typeof setInterval> | undefined;
+  const step = () => {
+    const length = panStep(innerWidth);
+    panTo(fullscreen.panX + right * length, fullscreen.panY + down * length);
+  };
+  button.addEventListener('pointerdown', (event) => {
+    event.preventDefault();
+    // A finger keeps its button otherwise, and leaving it would go unnoticed.
+    if (button.hasPointerCapture(event.pointerId)) button.releasePointerCapture(event.pointerId);
+    clearInterval(repetition);
+    button.classList.add('active');
+    step();
+    repetition = setInterval(step, REPEAT_MS);
+  });
+  for (const end of ['pointerup', 'pointerleave', 'pointercancel']) {
+    button.addEventListener(end, () => {
+      clearInterval(repetition);
+      button.classList.remove('active');
+    });
+  }
+}
+
+export function startPanPad(): void {
+  bindPanBtn('panUp', 0, -1);
+  bindPanBtn('panDown', 0, 1);
+  bindPanBtn('panLeft', -1, 0);
+  bindPanBtn('panRight', 1, 0);
+  onPress('panReset', () => panTo(0, 0));
+}
