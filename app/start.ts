@@ -11,6 +11,10 @@ import './home/home.css';
 import './home/banner/banner.css';
 import './home/tutorial/tutorial.css';
 import './pattern/editor/editor.css';
+import './pattern/fullscreen/fullscreen.css';
+import './pattern/fullscreen/same-screen.css';
+import './projector/pan-pad.css';
+import './projector/keystone/keystone.css';
 import { startBanner } from './home/banner/banner.ts';
 import { startHome } from './home/home.ts';
 import { startTutorial } from './home/tutorial/tutorial.ts';
@@ -25,8 +29,14 @@ import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
 import { startMergeDialog } from './pattern/editor/merge-dialog.ts';
 import { startTools } from './pattern/editor/tools.ts';
+import { startBeadList } from './pattern/fullscreen/bead-list.ts';
+import { startHideButton } from './pattern/fullscreen/hide-button.ts';
 import { startLeaving } from './pattern/fullscreen/leave.ts';
+import { startSameScreen } from './pattern/fullscreen/same-screen.ts';
+import { startFullscreen } from './pattern/fullscreen/view.ts';
+import { startKeystoneCalibration } from './projector/keystone/calibration.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
+import { startPanPad } from './projector/pan-pad.ts';
 import { startFrameSender } from './projector/sender.ts';
 import { startCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { startColourCheck } from './recognition/colour-check/colour-check.ts';
@@ -56,13 +66,19 @@ const STARTS = [
   startColourPicker,
   startConversion,
   startAlbumPicker,
+  startFullscreen,
   startLeaving,
-  startKeystone,
+  startSameScreen,
+  startBeadList,
+  startHideButton,
   startChartSource,
   startCheckGrid,
   startColourCheck,
   startReadFail,
   startFrameSender,
+  startKeystone,
+  startKeystoneCalibration,
+  startPanPad,
   startServiceWorker,
   startTabs,
   startVersionLabels,

@@ -54,8 +54,10 @@ export interface Services {
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
   exitKeystoneCalibration(save: boolean): void;
-  /** Shows the canvas warped by the keystone corners. */
-  renderKeystoneWarp(): void;
+  /** Shows the canvas on the corners that the user has set. False when there are none. */
+  renderKeystoneWarp(): boolean;
+  /** Back to the flat picture, as each new picture of a creative mode starts; home corners and pan stay. */
+  dropKeystone(): void;
   /** Sends what the canvas shows to the projector. */
   sendFrame(): void;
 
@@ -90,6 +92,11 @@ export interface Services {
   renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
   applyFilterRender(filter: FilterKind): void;
   showCalligraphyPanel(): void;
+  /** Draws the current calligraphy sheet anew, after a change of its settings. */
+  cfLiveRerender(): void;
+  fitCalligraphyToScreen(): void;
+  /** Fills the palette of the four-colour picture. */
+  renderFourColorPalette(): void;
   /** Drops the selection and the done marks of the draw page's colour legend. */
   dwSsExitCleanup(): void;
   /** Puts the fill picture back on the canvas when it is what the draw page shows. */

@@ -35,7 +35,6 @@ export function exitPerlerMode(): void {
 }
 
 function cancelCalibration(): void {
-  if (!fullscreen.keystoneCalibrating) return;
   try {
     services.exitKeystoneCalibration?.(false);
   } catch (error) {

@@ -1,12 +1,5 @@
+import { inBodyState } from '../../shell/body-state.ts';
 import { editor } from '../state.ts';
-
-export interface Point {
-  x: number;
-  y: number;
-}
-
-/** Top left, top right, bottom right, bottom left. */
-export type Corners = [Point, Point, Point, Point];
 
 /** The full-screen view of the pattern canvas, shared with the projector's keystone and the creative modes. */
 export const fullscreen = {
@@ -17,18 +10,19 @@ export const fullscreen = {
   /** How far the picture's centre lies from its fitted place, in window pixels. */
   panX: 0,
   panY: 0,
+  /** How far the middle between the bars lies below the window's middle. */
+  centreY: 0,
   /** The creative page that the view was entered from, and that leaving it leads back to. */
   perlerEnterFrom: null as 'cf' | 'draw' | 'gh' | null,
-
-  /** Saved corners warp the picture, on the screen and in frames for the projector. */
-  keystoneActive: false,
-  /** As fractions of the window's width and height. */
-  keystoneCorners: null as Corners | null,
-  keystoneCalibrating: false,
 };
 
 export function resetPerlerView(): void {
-  Object.assign(fullscreen, { perlerScale: 1, baseScale: 1, panX: 0, panY: 0 });
+  Object.assign(fullscreen, { perlerScale: 1, baseScale: 1, panX: 0, panY: 0, centreY: 0 });
+}
+
+export function showsCalligraphy(): boolean {
+  const isSheet = Boolean(editor.calliState?.text) || editor.perlerRestoredMode === 'calligraphy';
+  return isSheet && !inBodyState('filter-mode');
 }
 
 /** Whether the canvas shows a filter picture: one may still be loaded while a bead pattern has taken the canvas. */
