@@ -45,9 +45,11 @@ test('leaving a picture ends on the clean home even when leaving fails or draws 
 });
 
 test('a page that fails to step back never lets the press leave the app', () => {
-  services.__btHandleBack = () => {
+  const broken = () => {
     throw new Error('broken');
   };
+  services.__btHandleBack = broken;
+  services.resetBottomTab = broken;
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(back()).toBe(true);
 });

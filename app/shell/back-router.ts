@@ -68,18 +68,23 @@ function __appHandleBack(): boolean {
     return LAYERS.some((closeTop) => closeTop());
   } catch (error) {
     console.error('[back]', error);
-    services.resetBottomTab?.();
+    attempt(() => services.resetBottomTab?.());
     return true;
+  }
+}
+
+/** A fault in one screen must not let a back press leave the app. */
+function attempt(action: () => void): void {
+  try {
+    action();
+  } catch (error) {
+    console.error('[back]', error);
   }
 }
 
 function closeEditor(): boolean {
   if (!isEditing() && !isLayerOpen('canvasSection')) return false;
-  try {
-    leaveEditor();
-  } catch (error) {
-    console.error('[back]', error);
-  }
+  attempt(leaveEditor);
   // Leaving can draw a filter picture again and so open the canvas once more.
   showCleanHome();
   services.resetBottomTab?.();

@@ -85,6 +85,7 @@ export interface Services {
   closeGridPage(): void;
   openDrawPage(): void;
   closeDrawPage(): void;
+  /** With its text and preview emptied. */
   openCalligraphyPage(): void;
   closeCalligraphyPage(): void;
   processFilterImage(file: File): void;

@@ -28,7 +28,7 @@ let otaDownloading = false;
 /** Looks for a newer build. A check that nobody asked for is silent unless it finds one worth showing. */
 function checkOtaUpdate(manual: boolean): void {
   const say = (message: string) => manual && myToast(message);
-  if (!window.OtaBridge) {
+  if (!window.OtaBridge?.check) {
     say('当前环境不支持检查更新');
     return;
   }
