@@ -28,7 +28,7 @@ const leaveEditor = () => services.exitEditorToHome?.(false);
 
 /** What the back key closes, topmost first. A new screen adds its row. */
 const LAYERS: CloseTop[] = [
-  layer('colorPickerOverlay', 'closeColorPicker'),
+  layer('colorPickerOverlay'),
   layer('mergeDialog'),
   layer('myOverlay'),
   () => services.__pcHandleBack?.(),

@@ -28,7 +28,6 @@ export interface Services {
   phEditClose(): void;
   /** Reads a picture that is a bead pattern already, block by block. */
   processPixelImage(file: File): void;
-  closeColorPicker(): void;
   renderMyDrawings(): void;
   showMyDrawingsPage(): void;
   hideMyDrawingsPage(): void;
