@@ -15,6 +15,9 @@ import './pattern/fullscreen/fullscreen.css';
 import './pattern/fullscreen/same-screen.css';
 import './projector/pan-pad.css';
 import './projector/keystone/keystone.css';
+import './beading/guide.css';
+import './beading/sheets.css';
+import { startBeadingGuide } from './beading/guide.ts';
 import { startBanner } from './home/banner/banner.ts';
 import { startHome } from './home/home.ts';
 import { startTutorial } from './home/tutorial/tutorial.ts';
@@ -75,6 +78,7 @@ const STARTS = [
   startCheckGrid,
   startColourCheck,
   startReadFail,
+  startBeadingGuide,
   startFrameSender,
   startKeystone,
   startKeystoneCalibration,

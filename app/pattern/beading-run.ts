@@ -42,6 +42,14 @@ export interface BeadingProgress {
   countMode: 0 | 1 | 2;
 }
 
+export interface BeadingOptions {
+  /** Pegs on a side of the board; without it the pattern's larger side. */
+  boardSize?: number | undefined;
+  anchorPos?: AnchorPos | undefined;
+  /** A saved drawing goes on where it was left, and later saves go into it. */
+  resume?: { progress: BeadingProgress | null; ts: string | null };
+}
+
 /** What the guide, its neighbours on either side and the drawings hand each other. */
 export const beadingRun = {
   __beadingSession: null as BeadingSession | null,

@@ -34,6 +34,7 @@ const LAYERS: CloseTop[] = [
   () => services.__pcHandleBack?.(),
   () => services.__bcHandleBack?.(),
   layer('bdSummary'),
+  layer('bdSettingsPage'),
   () => services._bdCloseSheetIfAny?.(),
   layer('bdPage', 'exitBeadingPage'),
   layer('phPickMask'),

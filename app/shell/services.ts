@@ -1,4 +1,5 @@
 import type { CommunityItem } from '../community/detail.ts';
+import type { BeadingOptions, BeadingProgress } from '../pattern/beading-run.ts';
 import type { CalligraphySheet, FilterKind } from '../pattern/state.ts';
 import type { Picture } from './picture.ts';
 import type { TabName } from './tabs/tabs.ts';
@@ -28,6 +29,9 @@ export interface Services {
   phEditClose(): void;
   /** Reads a picture that is a bead pattern already, block by block. */
   processPixelImage(file: File): void;
+  closeColorPicker(): void;
+  /** Saves how far the beading has come, with its pattern. */
+  saveBeadingState(progress: BeadingProgress): void;
   renderMyDrawings(): void;
   showMyDrawingsPage(): void;
   hideMyDrawingsPage(): void;
@@ -43,12 +47,15 @@ export interface Services {
   __auxCfSyncFromEditor(): void;
 
   // Beading guide
-  openBeadingPage(options?: { boardSize?: number; anchorPos?: string }): void;
+  /** Opens the guide on the current pattern. */
+  openBeadingPage(options?: BeadingOptions): void;
   exitBeadingPage(): void;
   /** Whether a sheet of the guide was open and is now closed. */
   _bdCloseSheetIfAny(): boolean;
 
   // Projector
+  /** Opens the projector's control page on the pattern being beaded, after connecting where needed. */
+  __bdEnterSameScreen(): void;
   __pcHandleBack(): boolean;
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;

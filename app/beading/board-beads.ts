@@ -1,0 +1,178 @@
+import { hexToRgb } from '../../lane/colour/lab.ts';
+import { luma } from '../pattern/colour.ts';
+import { PAD } from './board-geometry.ts';
+import type { BeadingGuide } from './session.ts';
+import { drawingCanvas, SpriteSheet } from './sprites.ts';
+
+type Context = CanvasRenderingContext2D;
+
+/** What the board is drawn on; sizes in layout pixels, with `ratio` device pixels each. */
+export interface Surface {
+  context: Context;
+  width: number;
+  height: number;
+  ratio: number;
+}
+
+const BOARD = '#fdfdfd';
+const PEG = 'peg';
+const PEG_COLOR = '#dfe3df';
+const HOLE = 'rgba(27,43,36,0.26)';
+const DIMMED = 0.22;
+
+/** More cells than this on the screen are drawn from a picture of the whole board. */
+const MOST_SPRITES = 6000;
+/** Below this many layout pixels a cell, beads are squares. */
+const SMALLEST_BEAD = 2.5;
+
+/** The lit version of a colour. */
+export function _bdVivid(hex: string): string {
+  const channels = hexToRgb(hex).map((value) => Math.round((value - 128) * 1.3 + 128));
+  return `#${channels.map((value) => Math.min(Math.max(value, 0), 255).toString(16).padStart(2, '0')).join('')}`;
+}
+
+/** The colour of text that reads on a bead. */
+export const _bdTextColor = (hex: string): string => (luma(...hexToRgb(hex)) > 150 ? '#1f2328' : '#ffffff');
+
+/**
+ * Where the board's cells lie on the surface, in whole device pixels: they keep their distances while the board moves,
+ * so nothing shimmers.
+ */
+export function cellRaster({ scale, panX, panY }: BeadingGuide, ratio: number) {
+  const [cell, left, top] = [scale * ratio, Math.round(panX * ratio), Math.round(panY * ratio)];
+  return {
+    side: Math.max(1, Math.round(cell)),
+    left: (column: number) => left + Math.round(column * cell),
+    top: (row: number) => top + Math.round(row * cell),
+  };
+}
+
+/** Whether something is written on the beads that are lit, and on the dimmed ones. These have no hole. */
+export interface Written {
+  lit: boolean;
+  dimmed: boolean;
+}
+
+/** How the beads of a frame look. */
+interface BeadStyle {
+  currentHex: string | null;
+  /** A white rim on the beads of the current colour. */
+  outlined: boolean;
+  written: Written;
+  squares: boolean;
+}
+
+/** The board with its pegs and beads: the current colour lit, the others dimmed. */
+export class BeadLayer {
+  private readonly sprites = new SpriteSheet();
+  private picture: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
+
+  draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written): void {
+    const { context, width, height, ratio } = surface;
+    const span = bd.board + 2 * PAD;
+    const { side, left, top } = cellRaster(bd, ratio);
+    const [boardWidth, boardHeight] = [left(span) - left(0), top(span) - top(0)];
+    context.setTransform(1, 0, 0, 1, 0, 0);
+    if ((width * height) / bd.scale ** 2 > MOST_SPRITES) {
+      context.imageSmoothingEnabled = true;
+      context.drawImage(this.boardPicture(bd, outlined), left(0), top(0), boardWidth, boardHeight);
+      return;
+    }
+    context.fillStyle = BOARD;
+    context.fillRect(left(0), top(0), boardWidth, boardHeight);
+    const onScreen = (pan: number, size: number) => [
+      Math.max(0, Math.floor(-pan / bd.scale)),
+      Math.min(span, Math.ceil((size - pan) / bd.scale)),
+    ];
+    const cells = boardCells(bd, onScreen(bd.panX, width), onScreen(bd.panY, height));
+    const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares: false };
+    drawCells(this.sprites, context, cells, style, side, left, top);
+  }
+
+  /** The whole board as a picture, painted again when something on it has changed. */
+  private boardPicture(bd: BeadingGuide, outlined: boolean): HTMLCanvasElement {
+    const squares = bd.scale < SMALLEST_BEAD;
+    const of = [bd.hexGrid, bd.mirrored, bd.currentHex, outlined, squares];
+    if (this.picture?.of.every((value, at) => value === of[at])) return this.picture.canvas;
+    const span = bd.board + 2 * PAD;
+    const side = Math.min(Math.max(Math.floor(2000 / span), 4), 12);
+    const context = drawingCanvas(span * side, span * side);
+    context.fillStyle = BOARD;
+    context.fillRect(0, 0, span * side, span * side);
+    const place = (cell: number) => cell * side;
+    const written = { lit: false, dimmed: false };
+    const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares };
+    drawCells(new SpriteSheet(), context, boardCells(bd, [0, span], [0, span]), style, side, place, place);
+    this.picture = { of, canvas: context.canvas };
+    return context.canvas;
+  }
+}
+
+interface BoardCells {
+  /** Colours, or `PEG`. */
+  keys: string[];
+  columns: number[];
+  rows: number[];
+}
+
+/** The beads and bare pegs in a part of the board; a pattern that hangs over the margin is cut off there. */
+function boardCells(bd: BeadingGuide, [x0, x1]: number[], [y0, y1]: number[]): BoardCells {
+  const cells: BoardCells = { keys: [], columns: [], rows: [] };
+  const isPeg = (place: number) => place >= PAD && place < PAD + bd.board;
+  for (let y = y0; y < y1; y++) {
+    for (let x = x0; x < x1; x++) {
+      const key = bd.hexGrid[y - bd.oy]?.[x - bd.ox] ?? (isPeg(x) && isPeg(y) ? PEG : null);
+      if (!key) continue;
+      cells.keys.push(key);
+      cells.columns.push(x);
+      cells.rows.push(y);
+    }
+  }
+  return cells;
+}
+
+function drawCells(
+  sprites: SpriteSheet,
+  context: Context,
+  { keys, columns, rows }: BoardCells,
+  style: BeadStyle,
+  side: number,
+  left: (column: number) => number,
+  top: (row: number) => number,
+): void {
+  sprites.prepare(JSON.stringify(style), side, new Set(keys), (sheet, key) => {
+    if (key !== PEG) paintBead(sheet, key, side, style);
+    else if (!style.squares) paintDisc(sheet, side, 0.36, PEG_COLOR);
+  });
+  keys.forEach((key, at) => {
+    sprites.draw(context, key, left(columns[at]), top(rows[at]));
+  });
+}
+
+function paintBead(context: Context, hex: string, side: number, style: BeadStyle): void {
+  const lit = hex === style.currentHex;
+  const dimmed = style.currentHex !== null && !lit;
+  const color = lit ? _bdVivid(hex) : hex;
+  context.globalAlpha = dimmed ? DIMMED : 1;
+  if (style.squares) {
+    context.fillStyle = color;
+    context.fillRect(0, 0, side, side);
+    return;
+  }
+  const rim = lit && style.outlined;
+  if (rim) paintDisc(context, side, 1, '#ffffff');
+  paintDisc(context, side, rim ? 0.9 : 0.97, color);
+  context.globalAlpha = 1;
+  if (dimmed ? style.written.dimmed : style.written.lit) return;
+  // Through a dimmed bead the board shows.
+  if (dimmed) context.globalCompositeOperation = 'destination-out';
+  paintDisc(context, side, 0.33, dimmed ? '#000000' : HOLE);
+}
+
+/** `width` is a share of the cell. */
+function paintDisc(context: Context, side: number, width: number, color: string): void {
+  context.fillStyle = color;
+  context.beginPath();
+  context.arc(side / 2, side / 2, (side * width) / 2, 0, 7);
+  context.fill();
+}

@@ -1,0 +1,155 @@
+import type { AnchorPos } from '../pattern/beading-run.ts';
+import type { BeadingGuide, Cell, DraggedBox } from './session.ts';
+
+/** Empty cells drawn around the board. */
+export const PAD = 1;
+
+/** Cells from `x0`, `y0` up to but without `x1`, `y1`. */
+export interface Area {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+/** Where the pattern's first cell lies; the first peg is (1, 1). A pattern larger than the board hangs over its edges. */
+export function placePattern(gw: number, gh: number, board: number, anchor: AnchorPos): Cell {
+  const centre = (side: number) => PAD + Math.floor((board - side) / 2);
+  switch (anchor) {
+    case 'tl':
+      return [PAD, PAD];
+    case 'tc':
+      return [centre(gw), PAD];
+    case 'tr':
+      return [PAD + board - gw, PAD];
+    default:
+      return [centre(gw), centre(gh)];
+  }
+}
+
+/** The whole board, centred, with a little air around it. */
+export function fitView(board: number, width: number, height: number) {
+  const span = board + 2 * PAD;
+  const scale = (Math.min(width, height) / span) * 0.96;
+  return { scale, panX: (width - span * scale) / 2, panY: (height - span * scale) / 2 };
+}
+
+/** The pattern's cells on a screen of this size. */
+export function _bdVisibleBounds(bd: BeadingGuide, width: number, height: number): Area {
+  return {
+    x0: Math.max(0, Math.floor(-bd.panX / bd.scale - bd.ox)),
+    y0: Math.max(0, Math.floor(-bd.panY / bd.scale - bd.oy)),
+    x1: Math.min(bd.gw, Math.ceil((width - bd.panX) / bd.scale - bd.ox)),
+    y1: Math.min(bd.gh, Math.ceil((height - bd.panY) / bd.scale - bd.oy)),
+  };
+}
+
+/** The pattern's cell under a point of the screen; null outside the pattern. */
+export function _bdGridAt(bd: BeadingGuide, sx: number, sy: number): Cell | null {
+  const [x, y] = cellAt(bd, sx, sy);
+  return x >= 0 && x < bd.gw && y >= 0 && y < bd.gh ? [x, y] : null;
+}
+
+/** The pattern's cell nearest to a point of the screen. */
+export function nearestCell(bd: BeadingGuide, sx: number, sy: number): Cell {
+  const [x, y] = cellAt(bd, sx, sy);
+  return [Math.min(Math.max(x, 0), bd.gw - 1), Math.min(Math.max(y, 0), bd.gh - 1)];
+}
+
+const cellAt = (bd: BeadingGuide, sx: number, sy: number): Cell => [
+  Math.floor((sx - bd.panX) / bd.scale - bd.ox),
+  Math.floor((sy - bd.panY) / bd.scale - bd.oy),
+];
+
+/** The pattern's blocks in the order in which they are beaded; a block's place in it is its number. */
+export function _bdBlocks({ gw, gh, block }: BeadingGuide) {
+  const { bw, bh, dir } = block;
+  const cols = Math.max(1, Math.ceil(gw / bw));
+  const rows = Math.max(1, Math.ceil(gh / bh));
+  const order: Area[] = [];
+  for (let row = 0; row < rows; row++) {
+    for (let step = 0; step < cols; step++) {
+      const [x0, y0] = [(dir === 'left' ? step : cols - 1 - step) * bw, row * bh];
+      order.push({ x0, y0, x1: Math.min(x0 + bw, gw), y1: Math.min(y0 + bh, gh) });
+    }
+  }
+  return { order, cols, rows };
+}
+
+/** The selected block while blocks are on. */
+export const _bdActiveBounds = (bd: BeadingGuide): Area | null =>
+  (bd.block.on && _bdBlocks(bd).order[bd.block.active]) || null;
+
+export const isInside = (area: Area, x: number, y: number): boolean =>
+  x >= area.x0 && x < area.x1 && y >= area.y0 && y < area.y1;
+
+export const overlap = (one: Area, other: Area): Area => ({
+  x0: Math.max(one.x0, other.x0),
+  y0: Math.max(one.y0, other.y0),
+  x1: Math.min(one.x1, other.x1),
+  y1: Math.min(one.y1, other.y1),
+});
+
+/** The cells of a box that was dragged in whatever direction. */
+export const boxArea = ({ x0, y0, x1, y1 }: DraggedBox): Area => ({
+  x0: Math.min(x0, x1),
+  y0: Math.min(y0, y1),
+  x1: Math.max(x0, x1) + 1,
+  y1: Math.max(y0, y1) + 1,
+});
+
+/**
+ * Turns the pattern left to right with all that is marked on it. The rows are shared with the neighbours, which so see
+ * it turned too. The blocks stay where they are: what was marked in one moves to the opposite one of its row.
+ */
+export function _bdMirrorGeometry(bd: BeadingGuide): void {
+  for (const row of bd.hexGrid) row.reverse();
+  bd.mark.set = new Set(
+    [...bd.mark.set].map((cell) => {
+      const x = cell % bd.gw;
+      return cell - x + (bd.gw - 1 - x);
+    }),
+  );
+  const { order, cols } = _bdBlocks(bd);
+  const opposite = (position: number) => position - (position % cols) + (cols - 1 - (position % cols));
+  const exists = (position: number) => position >= 0 && position < order.length;
+  bd.block.done = new Set([...bd.block.done].filter(exists).map(opposite));
+  if (exists(bd.block.active)) bd.block.active = opposite(bd.block.active);
+  bd.mirrored = !bd.mirrored;
+}
+
+/** Every how many pegs a ruler is labelled, so that its labels keep `gap` pixels apart: 1, 2, 5, 10, 20 … */
+export function rulerStep(scale: number, gap: number): number {
+  if (scale >= gap) return 1;
+  const least = gap / scale;
+  const power = 10 ** Math.floor(Math.log10(least));
+  return power * ([1, 2, 5].find((digit) => digit * power >= least) ?? 10);
+}
+
+/** Numbers the beads to count along each row or column, and reports those of the visible cells. */
+export function countBeads(
+  bd: BeadingGuide,
+  visible: Area,
+  report: (x: number, y: number, number: number) => void,
+): void {
+  const counted = _bdActiveBounds(bd) ?? { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh };
+  const shown = overlap(visible, counted);
+  const count = (x: number, y: number, counters: Map<string, number>) => {
+    const hex = bd.hexGrid[y][x];
+    if (!hex || (bd.currentHex && hex !== bd.currentHex)) return;
+    const number = (counters.get(hex) ?? 0) + 1;
+    counters.set(hex, number);
+    if (isInside(shown, x, y)) report(x, y, number);
+  };
+  if (bd.countMode === 1) {
+    for (let y = shown.y0; y < shown.y1; y++) {
+      const counters = new Map<string, number>();
+      for (let x = counted.x0; x < shown.x1; x++) count(x, y, counters);
+    }
+  } else if (bd.countMode === 2) {
+    for (let x = shown.x0; x < shown.x1; x++) {
+      const counters = new Map<string, number>();
+      for (let y = counted.y0; y < shown.y1; y++) count(x, y, counters);
+    }
+  }
+}

@@ -1,0 +1,55 @@
+import { editor } from '../pattern/state.ts';
+import { byId } from '../shell/dom.ts';
+import { isLayerOpen } from '../shell/layers.ts';
+import { pictureSize } from '../shell/picture.ts';
+import type { Surface } from './board-beads.ts';
+import { BoardPainter, drawCompared } from './board-draw.ts';
+import { fitView } from './board-geometry.ts';
+import { _bd } from './session.ts';
+import { _bdSet } from './settings.ts';
+
+const painter = new BoardPainter();
+
+export const boardCanvas = (): HTMLCanvasElement => byId('bdCanvas', HTMLCanvasElement);
+
+function surface(): Surface | null {
+  const canvas = boardCanvas();
+  const context = canvas.getContext('2d', { alpha: false });
+  const { clientWidth: width, clientHeight: height } = canvas;
+  return context && width && height ? { context, width, height, ratio: canvas.width / width } : null;
+}
+
+/** Draws the board as it stands. Called at once after every change of what it shows. */
+export function _bdRender(): void {
+  const target = surface();
+  if (!target) return;
+  const { sourceImage } = editor;
+  if (_bd.compare && sourceImage) drawCompared(target, sourceImage, pictureSize(sourceImage));
+  else painter.draw(target, _bd, _bdSet);
+}
+
+/** Shows the whole board. */
+export function _bdFit(): void {
+  const target = surface();
+  if (!target) return;
+  Object.assign(_bd, fitView(_bd.board, target.width, target.height));
+  _bd.fitScale = _bd.scale;
+  _bdRender();
+}
+
+/** Gives the surface as many pixels as the screen has there. */
+export function sizeBoard(): void {
+  const canvas = boardCanvas();
+  const { clientWidth, clientHeight } = canvas;
+  if (!clientWidth || !clientHeight) return;
+  canvas.width = Math.round(clientWidth * devicePixelRatio);
+  canvas.height = Math.round(clientHeight * devicePixelRatio);
+}
+
+export function startBoard(): void {
+  window.addEventListener('resize', () => {
+    if (!isLayerOpen('bdPage')) return;
+    sizeBoard();
+    _bdRender();
+  });
+}

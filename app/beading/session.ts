@@ -1,0 +1,193 @@
+import type { BeadingOptions, BeadingProgress, BeadingSession } from '../pattern/beading-run.ts';
+import { byCount, countBead } from '../pattern/counts.ts';
+import type { ColorEntry, PixelData } from '../pattern/types.ts';
+import { _bdMirrorGeometry, placePattern } from './board-geometry.ts';
+import { firstUndone } from './flow.ts';
+
+export type MarkMode = 'off' | 'single' | 'region' | 'box';
+
+/** A point or cell, column before row. */
+export type Cell = [x: number, y: number];
+
+/** The beading guide's state. Positions are in cells; a mark is a cell as row × `gw` + column. */
+export interface BeadingGuide {
+  gw: number;
+  gh: number;
+  /** The session's own rows and colours. */
+  hexGrid: BeadingSession['pixelGrid'];
+  cmap: BeadingSession['colorMap'];
+  /** The order in which colours are beaded. */
+  list: ColorEntry[];
+  /** Pegs on a side of the board. */
+  board: number;
+  /** The pattern's first cell in board coordinates, which count the margin: the first peg is 1. */
+  ox: number;
+  oy: number;
+
+  /** Layout pixels a cell, and where board coordinate 0 lies on the screen. */
+  scale: number;
+  panX: number;
+  panY: number;
+  fitScale: number;
+
+  /** Null while all colours are lit. */
+  currentHex: string | null;
+  done: Set<string>;
+  showCode: boolean;
+  countMode: BeadingProgress['countMode'];
+  locked: boolean;
+  compare: boolean;
+  mirrored: boolean;
+  guide: {
+    on: boolean;
+    /** A dashed or solid line after every so many cells. */
+    dash: number;
+    solid: number;
+    offX: number;
+    offY: number;
+    color: string;
+    width: number;
+  };
+  /** `active` and `done` hold positions in walking order. */
+  block: {
+    on: boolean;
+    bw: number;
+    bh: number;
+    dir: 'left' | 'right';
+    active: number;
+    done: Set<number>;
+  };
+  mark: { mode: MarkMode; set: Set<number> };
+  /** Seconds of earlier spans, and when the running span began. */
+  timer: { acc: number; startTs: number; running: boolean };
+  box: DraggedBox | null;
+}
+
+/** From the cell where the finger came down to the one under it now. */
+export interface DraggedBox {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+/** The pattern as it is handed to the guide's neighbours. */
+export function createSession(pattern: PixelData, { boardSize, anchorPos }: BeadingOptions): BeadingSession {
+  const { gridW, gridH, pixelColors } = pattern;
+  const colorMap: BeadingSession['colorMap'] = new Map();
+  const pixelGrid = Array.from({ length: gridH }, (_, y) =>
+    Array.from({ length: gridW }, (_, x) => {
+      const bead = pixelColors[y]?.[x];
+      if (!bead?.hex) return null;
+      countBead(colorMap, { hex: bead.hex, name: bead.name || bead.hex });
+      return bead.hex;
+    }),
+  );
+  return {
+    pixelGrid,
+    colorMap,
+    gridW,
+    gridH,
+    anchorPos: anchorPos ?? 'mid',
+    boardSize: boardSize || Math.max(gridW, gridH),
+  };
+}
+
+export function createGuide(session: BeadingSession): BeadingGuide {
+  const { gridW: gw, gridH: gh, boardSize: board } = session;
+  const [ox, oy] = placePattern(gw, gh, board, session.anchorPos);
+  return {
+    gw,
+    gh,
+    hexGrid: session.pixelGrid,
+    cmap: session.colorMap,
+    list: byCount(session.colorMap),
+    board,
+    ox,
+    oy,
+    scale: 1,
+    panX: 0,
+    panY: 0,
+    fitScale: 1,
+    currentHex: null,
+    done: new Set(),
+    showCode: true,
+    countMode: 0,
+    locked: false,
+    compare: false,
+    mirrored: false,
+    guide: { on: false, dash: 5, solid: 10, offX: 0, offY: 0, color: '#ef4444', width: 1 },
+    block: {
+      on: false,
+      bw: Math.min(26, gw),
+      bh: Math.min(26, gh),
+      dir: 'left',
+      active: -1,
+      done: new Set(),
+    },
+    mark: { mode: 'off', set: new Set() },
+    timer: { acc: 0, startTs: 0, running: false },
+    box: null,
+  };
+}
+
+/** How far the beading has come, to be saved with its drawing. */
+export function collectProgress(bd: BeadingGuide, timerSec: number): BeadingProgress {
+  const flags = (keys: Iterable<string | number>) =>
+    Object.fromEntries([...keys].map((key) => [key, 1 as const]));
+  const markKey = (cell: number) => `${cell % bd.gw},${Math.floor(cell / bd.gw)}`;
+  const { block, mark, mirrored, showCode, countMode } = bd;
+  return {
+    v: 1,
+    savedAt: Date.now(),
+    colorDone: flags(bd.done),
+    markedCells: flags([...mark.set].map(markKey)),
+    timerSec,
+    blockOn: block.on,
+    blockW: block.bw,
+    blockH: block.bh,
+    blockDir: block.dir,
+    blockCurrent: block.active,
+    blockDone: flags(block.done),
+    mirrored,
+    showColorCode: showCode,
+    countMode,
+  };
+}
+
+/** Puts a saved progress back into a guide that has just been created. */
+export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void {
+  // First, while nothing is marked: the saved marks and blocks are those of the mirrored view.
+  if (progress.mirrored) _bdMirrorGeometry(bd);
+  bd.done = new Set(Object.keys(progress.colorDone).filter((hex) => bd.cmap.has(hex)));
+  for (const key of Object.keys(progress.markedCells)) {
+    const [x, y] = key.split(',').map(Number);
+    if (x >= 0 && x < bd.gw && y >= 0 && y < bd.gh) bd.mark.set.add(y * bd.gw + x);
+  }
+  bd.timer.acc = progress.timerSec;
+  Object.assign(bd.block, {
+    on: progress.blockOn,
+    bw: progress.blockW || bd.block.bw,
+    bh: progress.blockH || bd.block.bh,
+    dir: progress.blockDir,
+    active: Math.max(-1, progress.blockCurrent),
+    done: new Set(Object.keys(progress.blockDone).map(Number)),
+  });
+  bd.showCode = progress.showColorCode;
+  bd.countMode = progress.countMode;
+  bd.currentHex = firstUndone(bd);
+}
+
+/** The guide's state; between two openings that of the last one, at first of an empty pattern. */
+export let _bd = createGuide({
+  pixelGrid: [],
+  colorMap: new Map(),
+  gridW: 0,
+  gridH: 0,
+  anchorPos: 'mid',
+  boardSize: 0,
+});
+
+export function beginGuide(session: BeadingSession): void {
+  _bd = createGuide(session);
+}

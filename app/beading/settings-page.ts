@@ -1,0 +1,78 @@
+import { html, render } from 'lit-html';
+import { byId, onPress } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
+import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { _bdRender } from './board.ts';
+import { stepper, toggleSwitch } from './controls.ts';
+import { _bdLoadSettings, _bdSaveSettings, _bdSet, MOST_REST_SEC, MOST_WORK_MIN } from './settings.ts';
+
+let reminder: ReturnType<typeof setTimeout> | undefined;
+
+/** Starts a new period of work, after which the user is asked to rest their eyes. */
+export function _bdStartEye(): void {
+  _bdStopEye();
+  if (!_bdSet.eyeOn || !isLayerOpen('bdPage')) return;
+  reminder = setTimeout(() => {
+    alert(`已连续拼豆 ${_bdSet.eyeWorkMin} 分钟，请休息 ${_bdSet.eyeRestSec} 秒，眺望远方放松眼睛～`);
+    _bdStartEye();
+  }, _bdSet.eyeWorkMin * 60_000);
+}
+
+export function _bdStopEye(): void {
+  clearTimeout(reminder);
+}
+
+function change(edit: Partial<typeof _bdSet>): void {
+  Object.assign(_bdSet, edit);
+  _bdSaveSettings();
+  showSettings();
+  if ('eyeOn' in edit || 'eyeWorkMin' in edit || 'eyeRestSec' in edit) _bdStartEye();
+  else _bdRender();
+}
+
+function showSettings(): void {
+  const { hlStroke, centerCross, eyeOn, eyeWorkMin, eyeRestSec } = _bdSet;
+  const content = html`
+    <h2 class="section">图纸显示</h2>
+    <ul class="list">
+      <li class="row">高亮描边${toggleSwitch('bdSetHlStroke', hlStroke, () => change({ hlStroke: !hlStroke }))}</li>
+      <li class="row" id="bdSetGrid" @click=${() => myToast('即将推出')}>
+        网格设置<span class="soft end">即将推出 ›</span>
+      </li>
+    </ul>
+    <h2 class="section">对准辅助</h2>
+    <ul class="list">
+      <li class="row">
+        中心点十字标${toggleSwitch('bdSetCross', centerCross, () => change({ centerCross: !centerCross }))}
+      </li>
+    </ul>
+    <h2 class="section">护眼提醒</h2>
+    <ul class="list">
+      <li class="row">定时休息提醒${toggleSwitch('bdSetEye', eyeOn, () => change({ eyeOn: !eyeOn }))}</li>
+      <li class="row">
+        提醒间隔（分钟）
+        ${stepper(eyeWorkMin, 1, MOST_WORK_MIN, (value) => change({ eyeWorkMin: value }), 'bdSetWorkV')}
+      </li>
+      <li class="row">
+        休息时长（秒）
+        ${stepper(eyeRestSec, 1, MOST_REST_SEC, (value) => change({ eyeRestSec: value }), 'bdSetRestV')}
+      </li>
+    </ul>
+    <p class="soft">设置会自动保存，返回拼豆页立即生效</p>`;
+  render(content, byId('bdSettings', HTMLElement));
+}
+
+export function openSettings(): void {
+  showSettings();
+  byId('bdSettingsPage', HTMLElement).classList.add('active');
+}
+
+/** Takes the stored settings; the guide is open already, so the reminder starts with them. */
+export function loadSettings(): void {
+  _bdLoadSettings();
+  _bdStartEye();
+}
+
+export function startSettingsPage(): void {
+  onPress('bdSetBack', () => closeLayer('bdSettingsPage'));
+}

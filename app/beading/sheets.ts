@@ -1,0 +1,145 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import type { ColorEntry } from '../pattern/types.ts';
+import { byId } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
+import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { services } from '../shell/services.ts';
+import { _bdUpdateUI, showClock } from './bars.ts';
+import { _bdFit, _bdRender } from './board.ts';
+import { _bdTimerSecs } from './clock.ts';
+import { _bdRestart, colorProgress, moveColor, toggle } from './flow.ts';
+import { _bd, type BeadingGuide, collectProgress } from './session.ts';
+import { openSettings } from './settings-page.ts';
+import { _bdShowSummary } from './summary.ts';
+import { blockSheet, guideLinesSheet, markSheet, type SheetActions } from './tool-sheets.ts';
+
+const SHEETS = {
+  bdSheetB1: colorSheet,
+  bdSheetGuide: guideLinesSheet,
+  bdSheetMark: markSheet,
+  bdSheetBlock: blockSheet,
+  bdSheetMore: moreSheet,
+} satisfies Record<string, (bd: BeadingGuide, actions: SheetActions) => TemplateResult>;
+
+type SheetId = keyof typeof SHEETS;
+let openSheet: SheetId | null = null;
+
+const actions: SheetActions = { change, close: closeBdSheet };
+
+/** Every change of the guide takes this road: the board, the bars and the open sheet follow. */
+export function change(edit: () => void): void {
+  edit();
+  _bdRender();
+  _bdUpdateUI();
+  showSheet();
+}
+
+function showSheet(): void {
+  if (openSheet) render(SHEETS[openSheet](_bd, actions), byId(openSheet, HTMLElement));
+}
+
+export function openBdSheet(id: SheetId): void {
+  openSheet = id;
+  showSheet();
+  for (const sheet of Object.keys(SHEETS)) byId(sheet, HTMLElement).hidden = sheet !== id;
+  byId('bdMask', HTMLElement).classList.add('active');
+}
+
+export function closeBdSheet(): void {
+  openSheet = null;
+  closeLayer('bdMask');
+}
+
+export function _bdCloseSheetIfAny(): boolean {
+  if (!isLayerOpen('bdMask')) return false;
+  closeBdSheet();
+  return true;
+}
+
+/** The colours in the order of beading. */
+function colorSheet(bd: BeadingGuide): TemplateResult {
+  const { total, beaded, percent } = colorProgress(bd);
+  const row = ({ hex, name, count }: ColorEntry, at: number) => {
+    const done = bd.done.has(hex);
+    // Presses on a row's buttons are not meant for the row.
+    const press = (edit: () => void) => (event: Event) => {
+      event.stopPropagation();
+      change(edit);
+    };
+    return html`
+      <li class="row ${hex === bd.currentHex ? 'on' : ''}" @click=${press(() => (bd.currentHex = hex))}>
+        <span class="bead ${done ? 'done' : ''}" style=${`--c:${hex}`}></span>
+        <b>${name}</b><span class="soft num">${count}</span>
+        <span class="end">
+          <button class="tickbox ${done ? 'on' : ''}" @click=${press(() => toggle(bd.done, hex))}>
+            <span>${done ? '✓' : '勾'}</span>
+          </button>
+          <button aria-label="上移" @click=${press(() => moveColor(bd, at, -1))}><i class="ico ico-up">↑</i></button>
+          <button aria-label="下移" @click=${press(() => moveColor(bd, at, 1))}><i class="ico ico-down">↓</i></button>
+        </span>
+      </li>`;
+  };
+  return html`
+    <header>
+      <h2>色板</h2>
+      <span id="bdProg" class="soft num">${total ? `${percent}% · ${beaded}/${total}` : '0%'}</span>
+      <button id="bdAllLit" class="btn" @click=${() => change(() => (bd.currentHex = null))}>全亮</button>
+      <button id="bdB1Close" class="btn" @click=${closeBdSheet}>收起</button>
+    </header>
+    <div class="progress" style=${`--p:${percent}%`}></div>
+    <ul class="body hues">${bd.list.map(row)}</ul>`;
+}
+
+const HELP = `操作帮助
+
+· 单指拖动平移图纸，双指捏合缩放
+· 底栏 ‹ › 切色；点中间色块开色板（勾选完成/排序）；「全亮」恢复全部颜色
+· 顶栏：镜像=水平翻转；对比=看原图；色号/数豆/辅助线/分块/标记 再次点击关闭
+· 更多菜单：回到中心/保存状态/重来/锁定/提前结束/设置/帮助
+· 设置页：高亮描边/中心十字/护眼提醒，自动保存`;
+
+function moreSheet(bd: BeadingGuide): TemplateResult {
+  const item = (icon: string, text: string, press: () => void, id = '') => html`
+    <li
+      class="row"
+      id=${id}
+      @click=${() => {
+        closeBdSheet();
+        press();
+      }}
+    >
+      <i class="ico ico-${icon}"></i>${text}
+    </li>`;
+  return html`
+    <h2>更多</h2>
+    <ul class="body">
+      ${item('aim', '回到中心', () => {
+        _bdFit();
+        myToast('已回到中心');
+      })}
+      ${item('save', '保存当前图纸状态', () =>
+        services.saveBeadingState?.(collectProgress(bd, _bdTimerSecs(bd.timer))),
+      )}
+      ${item('rotate', '重来（清空进度/标记/计时）', restart)}
+      ${item('move', bd.locked ? '解锁画布' : '锁定画布', () => change(() => (bd.locked = !bd.locked)), 'bdMoreLock')}
+      ${item('check', '提前结束拼豆', () => {
+        if (confirm('提前结束拼豆？将展示完成摘要')) _bdShowSummary();
+      })}
+      ${item('gear', '设置', openSettings)}
+      ${item('book', '帮助', () => alert(HELP))}
+    </ul>
+    <button id="bdMoreClose" class="btn" @click=${closeBdSheet}>取消</button>`;
+}
+
+function restart(): void {
+  if (!confirm('清空全部进度、标记与计时？')) return;
+  change(() => _bdRestart(_bd));
+  showClock();
+}
+
+export function startSheets(): void {
+  const mask = byId('bdMask', HTMLElement);
+  mask.addEventListener('click', (event) => {
+    if (event.target === mask) closeBdSheet();
+  });
+}

@@ -1,0 +1,146 @@
+import { html, type TemplateResult } from 'lit-html';
+import { _bdBlocks } from './board-geometry.ts';
+import { stepper, toggleSwitch } from './controls.ts';
+import { toggle } from './flow.ts';
+import type { BeadingGuide, MarkMode } from './session.ts';
+
+export interface SheetActions {
+  /** Changes the guide and shows it changed. */
+  change(edit: () => void): void;
+  close(): void;
+}
+
+const LINE_COLORS = ['#ef4444', '#3b82f6', '#22c55e', '#1f2328'];
+
+export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
+  const number = (field: 'dash' | 'solid' | 'offX' | 'offY', least: number, most: number) =>
+    stepper(guide[field], least, most, (value) => change(() => (guide[field] = value)));
+  const color = (hex: string) => html`
+    <button class=${hex === guide.color ? 'on' : ''} aria-label=${hex} @click=${() => change(() => (guide.color = hex))}>
+      <span class="bead full" style=${`--c:${hex}`}></span>
+    </button>`;
+  return html`
+    <div class="body">
+      <ul>
+        <li class="row">
+          显示辅助线${toggleSwitch('bdGuideOn', guide.on, () => change(() => (guide.on = !guide.on)))}
+        </li>
+        <li class="row">辅助线颜色<span class="line-colors">${LINE_COLORS.map(color)}</span></li>
+      </ul>
+      <h3 class="section">定位线间隔</h3>
+      <ul>
+        <li class="row">虚线间隔${number('dash', 1, 20)}</li>
+        <li class="row">实线间隔${number('solid', 1, 20)}</li>
+      </ul>
+      <h3 class="section">定位线起始位置</h3>
+      <ul>
+        <li class="row">横向偏移${number('offX', -9, 9)}</li>
+        <li class="row">纵向偏移${number('offY', -9, 9)}</li>
+      </ul>
+      <label class="section" for="bdGWidth">线条粗细<small class="num">${guide.width}x</small></label>
+      <input
+        id="bdGWidth"
+        type="range"
+        min="0.5"
+        max="2"
+        step="0.1"
+        .value=${String(guide.width)}
+        @input=${(event: Event) => change(() => (guide.width = Number((event.target as HTMLInputElement).value)))}
+      />
+    </div>
+    <button id="bdGuideClose" class="btn" @click=${close}>收起</button>`;
+}
+
+const BLOCK_SIZES = [32, 52, 78, 104];
+
+export function blockSheet(bd: BeadingGuide, { change }: SheetActions): TemplateResult {
+  const { block, gw, gh } = bd;
+  const resize = (size: { bw?: number; bh?: number }) =>
+    change(() => Object.assign(block, size, { active: -1 }));
+  const preset = (side: number) => html`
+    <button
+      class="option num ${block.bw === side && block.bh === side ? 'on' : ''}"
+      @click=${() => resize({ bw: side, bh: side })}
+    >
+      ${side}×${side}
+    </button>`;
+  const direction = (dir: 'left' | 'right', text: string) => html`
+    <button class="option ${block.dir === dir ? 'on' : ''}" @click=${() => change(() => (block.dir = dir))}>
+      ${text}
+    </button>`;
+  return html`
+    <div class="body">
+      <div class="row">
+        启用分块${toggleSwitch('bdBlockOn', block.on, () => change(() => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true })))}
+      </div>
+      <h3 class="section">块尺寸</h3>
+      <div class="options">${BLOCK_SIZES.map(preset)}</div>
+      <h3 class="section">块宽 / 块高（格）</h3>
+      <ul>
+        <li class="row">块宽${stepper(block.bw, 4, gw, (bw) => resize({ bw }))}</li>
+        <li class="row">块高${stepper(block.bh, 4, gh, (bh) => resize({ bh }))}</li>
+      </ul>
+      <h3 class="section">方向</h3>
+      <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>
+      <div id="bdBlockMore" ?hidden=${!block.on}>${block.on ? blockNumbers(bd, change) : ''}</div>
+    </div>`;
+}
+
+/** The blocks to pick from and to tick off. */
+function blockNumbers(bd: BeadingGuide, change: SheetActions['change']): TemplateResult {
+  const { block } = bd;
+  const { cols, rows, order } = _bdBlocks(bd);
+  const pick = (position: number) => change(() => (block.active = position === block.active ? -1 : position));
+  const finish = () => {
+    if (block.active < 0) alert('请先选择一个块');
+    else change(() => toggle(block.done, block.active));
+  };
+  const number = (_block: unknown, position: number) => html`
+    <button
+      class="option num ${block.done.has(position) ? 'done' : ''} ${position === block.active ? 'on' : ''}"
+      @click=${() => pick(position)}
+    >
+      ${position + 1}
+    </button>`;
+  return html`
+    <h3 class="section">从哪块开始拼（${cols}列×${rows}行，共${order.length}块）</h3>
+    <div class="block-numbers">${order.map(number)}</div>
+    <button class="btn" @click=${finish}>✓ 标记当前块完成</button>
+    <button class="btn" @click=${() => change(() => (block.active = -1))}>取消选中</button>`;
+}
+
+const MARK_MODES: [mode: MarkMode, name: string, use: string][] = [
+  ['single', '单格', '点击单个格子打钩 / 再点取消'],
+  ['region', '区域', '可见范围内同色一起打钩'],
+  ['box', '方块', '拖出方框，选中全部打钩'],
+];
+
+export function markSheet({ mark }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
+  const take = (mode: MarkMode) => {
+    change(() => (mark.mode = mode));
+    close();
+  };
+  const clear = () => {
+    if (!confirm('清空此图所有打钩？')) return;
+    change(() => mark.set.clear());
+    close();
+  };
+  const current = MARK_MODES.find(([mode]) => mode === mark.mode);
+  const item = (name: string, use: string, press: () => void, on = false) => html`
+    <li class="row ${on ? 'on' : ''}" @click=${press}>
+      <span><b>${name}</b><br><span class="soft">${use}</span></span>
+      ${on ? html`<i class="ico ico-check end">✓</i>` : ''}
+    </li>`;
+  return html`
+    <h2 id="bdMarkTitle">标记已拼完打钩${current ? `（当前：${current[1]}）` : ''}</h2>
+    <div class="body">
+      <ul>
+        ${MARK_MODES.map(([mode, name, use]) => item(name, use, () => take(mode), mode === mark.mode))}
+      </ul>
+      <h3 class="section">操作</h3>
+      <ul>
+        ${item('清空', '清空此图所有打钩（需确认）', clear)}
+        ${current ? item('退出标记', '关闭标记模式，回到正常浏览', () => take('off')) : ''}
+      </ul>
+    </div>`;
+}
