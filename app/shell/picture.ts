@@ -48,3 +48,17 @@ export async function loadPicture(address: string | null): Promise<HTMLImageElem
     return null;
   }
 }
+
+/**
+ * Reads the rows of a picture from `top` up to but not including `bottom`, at most `tallest` at a time: a photo's pixels
+ * as a whole take long to read and much memory.
+ */
+export function bandReader(picture: Picture, tallest: number): (top: number, bottom: number) => ImageData {
+  const { width } = pictureSize(picture);
+  const band = readableCanvas(width, tallest);
+  return (top, bottom) => {
+    band.clearRect(0, 0, width, bottom - top);
+    band.drawImage(picture, 0, top, width, bottom - top, 0, 0, width, bottom - top);
+    return band.getImageData(0, 0, width, bottom - top);
+  };
+}

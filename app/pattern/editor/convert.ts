@@ -1,9 +1,10 @@
 import { byId, findById, onPress } from '../../shell/dom.ts';
-import { hideLoading, setupLoadingTimeout, showLoading } from '../../shell/loading.ts';
+import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { createPace } from '../../shell/pace.ts';
-import { decodePicture, pictureSize, readableCanvas } from '../../shell/picture.ts';
+import { bandReader, pictureSize } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
 import { buildActivePalette } from '../active-palette.ts';
+import { albumPickAsFile } from '../album-picker.ts';
 import {
   beadsFromSamples,
   type CellSamples,
@@ -17,6 +18,7 @@ import type { Brand } from '../palettes.ts';
 import { editor } from '../state.ts';
 import {
   beginNewPicture,
+  dropLostHighlight,
   exitPixelMode,
   patternCanvas,
   renderCanvas,
@@ -24,30 +26,22 @@ import {
   updateStats,
 } from './canvas.ts';
 import { updateColorPanel } from './colours.ts';
+import { loadPicture } from './load.ts';
+import { processPixelImage } from './pixel-import.ts';
 
 /** Makes a picture file the current pattern. Files that are no pictures are ignored. */
-export async function processImage(file: File | null | undefined): Promise<void> {
-  if (!file?.type.startsWith('image/')) return;
-  showLoading('正在转换像素画...');
-  setupLoadingTimeout();
-  try {
-    // Nothing changes before the picture is known to be one: a damaged file leaves the old pattern as it was.
-    const picture = await decodePicture(file);
+export function processImage(file: File | null | undefined): Promise<void> {
+  return loadPicture(file, '正在转换像素画...', async (picture) => {
     services.clearKeystoneState?.();
     beginNewPicture();
     exitPixelMode();
     editor.currentMode = 'perler';
     editor.sourceImage = picture;
     editor.currentGridSize = selectedGridSize();
-    await drawPixelArt(editor.currentGridSize, null);
     editor.highlightedColor = null;
+    await drawPixelArt(editor.currentGridSize);
     showEditor();
-  } catch (error) {
-    console.warn('[convert]', error);
-    alert('图片加载失败，请换一张试试');
-  } finally {
-    hideLoading();
-  }
+  });
 }
 
 let latestRun = 0;
@@ -56,7 +50,7 @@ let latestRun = 0;
  * Converts the source picture with `gridSize` cells on its long side. Until it has ended the old pattern stays;
  * a run or another picture that comes meanwhile replaces this one.
  */
-export async function drawPixelArt(gridSize: number, highlightHex: string | null): Promise<void> {
+export async function drawPixelArt(gridSize: number): Promise<void> {
   const picture = editor.sourceImage;
   if (!picture) return;
   const run = ++latestRun;
@@ -66,13 +60,9 @@ export async function drawPixelArt(gridSize: number, highlightHex: string | null
   const { width, height } = pictureSize(picture);
   const grid = gridFor(width, height, gridSize);
   const samples = new Uint8ClampedArray(grid.gridW * grid.gridH * 4);
-  // One row of cells at a time: a photo's pixels as a whole take long to read and much memory.
-  const band = readableCanvas(width, Math.ceil(height / grid.gridH) + 1);
+  const readBand = bandReader(picture, Math.ceil(height / grid.gridH) + 1);
   for (let gy = 0; gy < grid.gridH; gy++) {
-    const [top, bottom] = cellSpan(gy, grid.gridH, height);
-    band.clearRect(0, 0, width, bottom - top);
-    band.drawImage(picture, 0, top, width, bottom - top, 0, 0, width, bottom - top);
-    sampleRow(band.getImageData(0, 0, width, bottom - top), grid.gridW, samples, gy);
+    sampleRow(readBand(...cellSpan(gy, grid.gridH, height)), grid.gridW, samples, gy);
     await pace();
     if (isOvertaken()) return;
   }
@@ -91,7 +81,8 @@ export async function drawPixelArt(gridSize: number, highlightHex: string | null
   const canvas = patternCanvas();
   canvas.width = pattern.gridW * pattern.cellSize;
   canvas.height = pattern.gridH * pattern.cellSize;
-  renderCanvas(highlightHex);
+  dropLostHighlight();
+  renderCanvas(editor.highlightedColor);
   updateColorPanel();
   updateStats();
 }
@@ -105,7 +96,7 @@ function findBackground(samples: CellSamples, { gridW, gridH }: GridSize): Set<n
 
 const selectedGridSize = (): number => Number.parseInt(byId('sizeSelect', HTMLSelectElement).value, 10);
 
-const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize, editor.highlightedColor);
+const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize);
 
 /** Takes another palette and converts the current photo with it. */
 export function applyPalette(size: number): void {
@@ -136,7 +127,7 @@ export function startConversion(): void {
     void processImage(fileInput.files?.[0]);
     fileInput.value = '';
   });
-  onPress('reloadBtn', () => fileInput.click());
+  onPress('reloadBtn', () => albumPickAsFile(editor.isPixelMode ? processPixelImage : processImage));
   startConversionSettings();
 }
 

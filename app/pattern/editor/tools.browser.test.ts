@@ -11,10 +11,11 @@ const colours = () =>
       `${row.querySelector('b')?.textContent} ${Number.parseInt(row.lastElementChild?.textContent ?? '', 10)}`,
   );
 
-/** The middle of a cell of the 16 × 16 pattern, where the canvas shows it. */
+/** The middle of a cell of the 16 × 16 pattern, which lies in the middle of its frame. */
 function cell(x: number, y: number): [number, number] {
   const { left, top, width, height } = find('#pixelCanvas').getBoundingClientRect();
-  return [left + ((x + 0.5) * width) / 16, top + ((y + 0.5) * height) / 16];
+  const side = Math.min(width, height) / 16;
+  return [left + width / 2 + (x - 7.5) * side, top + height / 2 + (y - 7.5) * side];
 }
 
 beforeAll(async () => {
@@ -78,4 +79,20 @@ test('fifty changes can be undone, and none of them in the next pattern', async 
   await vi.waitFor(() => expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']));
   press('#retainBtn');
   expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
+});
+
+test('a pixel picture is read block by block and shows what is edited', async () => {
+  const rows = Array.from({ length: 16 }, (_, y) => (y % 2 ? 'wk' : 'kr').repeat(8));
+  const picture = await drawnPicture(rows, { w: '#FFFFFF', k: '#000000', r: '#FF0000' }, 5);
+  chooseFile(find('#pixelFileInput'), picture);
+  await vi.waitFor(() => expect(colours()).toEqual(['H7 128', 'A14 64', 'T1 64']));
+  expect(getComputedStyle(find('#basicSettings')).display).toBe('none');
+  const canvas = find<HTMLCanvasElement>('#pixelCanvas');
+  expect([canvas.width, canvas.height]).toEqual([80, 80]);
+
+  press('#eraserBtn');
+  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await drag(cell(0, 0), cell(1, 0));
+  expect(colours()).toEqual(['H7 127', 'T1 64', 'A14 63']);
+  expect([...(canvas.getContext('2d')?.getImageData(7, 2, 1, 1).data ?? [])]).toEqual([255, 255, 255, 255]);
 });

@@ -86,9 +86,11 @@ function getGridCellFromEvent({ clientX, clientY }: { clientX: number; clientY: 
   if (!pattern) return null;
   const canvas = patternCanvas();
   const box = canvas.getBoundingClientRect();
-  const unit = cellUnit(pattern);
-  const x = Math.floor(((clientX - box.left) * canvas.width) / box.width / unit);
-  const y = Math.floor(((clientY - box.top) * canvas.height) / box.height / unit);
+  // The picture lies in the middle of its box, as large as its shape allows.
+  const scale = Math.min(box.width / canvas.width, box.height / canvas.height);
+  const unit = cellUnit(pattern) * scale;
+  const x = Math.floor((clientX - box.left - (box.width - canvas.width * scale) / 2) / unit);
+  const y = Math.floor((clientY - box.top - (box.height - canvas.height * scale) / 2) / unit);
   return x >= 0 && x < pattern.gridW && y >= 0 && y < pattern.gridH ? { x, y } : null;
 }
 

@@ -1,0 +1,96 @@
+import { byId } from '../../shell/dom.ts';
+import { setLoadingText } from '../../shell/loading.ts';
+import { createPace } from '../../shell/pace.ts';
+import { bandReader, type Picture, pictureSize } from '../../shell/picture.ts';
+import { services } from '../../shell/services.ts';
+import { nearestIn } from '../colour.ts';
+import { countBead } from '../counts.ts';
+import { blockColours, findBlockSize } from '../pixel-picture.ts';
+import { editor, getCellSize } from '../state.ts';
+import type { BeadCell, ColorMap, PixelData } from '../types.ts';
+import {
+  beginNewPicture,
+  enterPixelMode,
+  patternCanvas,
+  renderCanvas,
+  showEditor,
+  updateStats,
+} from './canvas.ts';
+import { updateColorPanel } from './colours.ts';
+import { loadPicture } from './load.ts';
+
+/** Makes a picture that consists of single-coloured squares the current pattern, one bead a square. */
+export function processPixelImage(file: File | null | undefined): Promise<void> {
+  return loadPicture(file, '正在读取像素图纸...', async (picture) => {
+    const blockSize = chooseBlockSize(picture);
+    const pattern = await readPattern(picture, blockSize);
+    services.clearKeystoneState?.();
+    beginNewPicture();
+    enterPixelMode();
+    editor.currentMode = 'perler';
+    editor.sourceImage = picture;
+    editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
+    editor.currentPixelData = pattern;
+    editor.rawPixelColors = [];
+    editor.highlightedColor = null;
+    const canvas = patternCanvas();
+    canvas.width = pattern.gridW * blockSize;
+    canvas.height = pattern.gridH * blockSize;
+    renderCanvas(null);
+    updateColorPanel();
+    updateStats();
+    showEditor();
+  });
+}
+
+function chooseBlockSize(picture: Picture): number {
+  const { width, height } = pictureSize(picture);
+  const typed = Number.parseInt(byId('debugBlockSize', HTMLInputElement).value, 10);
+  const isTyped = typed >= 1 && typed <= 64;
+  const size = isTyped
+    ? typed
+    : findBlockSize(width, height, () => bandReader(picture, height)(0, height).data);
+  const grid = `${Math.floor(width / size)}×${Math.floor(height / size)}`;
+  const origin = isTyped ? '[手动]' : '[自动]';
+  byId('debugInfo', HTMLElement).textContent = `→ ${grid}格 (${size}px/块) ${origin}`;
+  setLoadingText(`检测: ${size}px/块 → ${grid}格 ${origin}`);
+  return size;
+}
+
+async function readPattern(picture: Picture, blockSize: number): Promise<PixelData> {
+  const { width, height } = pictureSize(picture);
+  const gridW = Math.floor(width / blockSize);
+  const gridH = Math.floor(height / blockSize);
+  const nearest = nearestIn(editor.activePalette);
+  const readBand = bandReader(picture, blockSize);
+  const pace = createPace();
+  const colorMap: ColorMap = new Map();
+  const pixelColors: (BeadCell | null)[][] = [];
+  for (let gy = 0; gy < gridH; gy++) {
+    const colours = blockColours(readBand(gy * blockSize, (gy + 1) * blockSize), blockSize);
+    const beads = colours.map((rgb) =>
+      rgb === null ? null : nearest(rgb >> 16, (rgb >> 8) & 255, rgb & 255),
+    );
+    for (const bead of beads) if (bead) countBead(colorMap, bead);
+    pixelColors.push(beads);
+    await pace();
+  }
+  return {
+    pixelColors,
+    colorMap,
+    gridW,
+    gridH,
+    cellSize: getCellSize(Math.max(gridW, gridH)),
+    img: picture,
+    imgW: gridW * blockSize,
+    imgH: gridH * blockSize,
+    imgSrcW: width,
+    imgSrcH: height,
+    blockSize,
+    cellMods: new Set(),
+  };
+}
+
+export function startPixelImport(): void {
+  services.processPixelImage = processPixelImage;
+}
