@@ -22,7 +22,7 @@ class Examples:
         self.records = []
         self.keep = keep
         self.count = 0
-        self.allowed = keep // 8
+        self.allowed = keep // 20
         self.fresh = fresh
         command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(seed)]
         self.process = subprocess.Popen(command, cwd=ROOT, stdout=subprocess.PIPE)
@@ -60,7 +60,7 @@ class Team:
         self.size = size
         self.shared = torch.zeros(size, len(flat(net))).share_memory_()
         self.ended = torch.zeros(1).share_memory_()
-        self.barrier = multiprocessing.get_context('fork').Barrier(size)
+        self.barrier = multiprocessing.get_context('fork').Barrier(size, timeout=600)
 
     def average(self, rank, net, end):
         """Gives every process the mean of all weights; answers whether the first one said that this is the end."""

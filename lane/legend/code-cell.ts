@@ -22,11 +22,12 @@ interface BlockInk extends InkMask {
 const BRIGHT = 600;
 const COLOUR_REACH = 60;
 
-/**
- * The code printed on a legend block, black on white, without the block's frame, its rings and neighbouring print.
- * The legend model learnt from cells cut exactly so.
- */
-export function legendCodeCell(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): CellPatch {
+/** The code printed on a legend block, black on white. The legend model learnt from cells cut exactly so. */
+export const legendCodeCell = (ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): CellPatch =>
+  cellOfMask(findCode(ctx, rgb, w, b));
+
+/** The ink of a block's code, without the block's frame, its rings and neighbouring print. */
+export function findCode(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): InkMask {
   const { setting } = ctx;
   const tolerant = setting('LEG_RENDER_FIX');
   const block = findInk(rgb, w, b, 0.6);
@@ -38,7 +39,7 @@ export function legendCodeCell(ctx: EngineContext, rgb: Uint8Array, w: number, b
   if (!setting('LC_NOFLOOD')) keepOnBody(block, b.cc, tolerant);
   clearLonePixels(block);
   clearSmallParts(block, tolerant);
-  return cellOfMask(block);
+  return block;
 }
 
 /** Ink is far from the block's colour, and nearer to black or white by `share`. */

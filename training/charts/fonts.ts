@@ -39,8 +39,8 @@ export function heldOutFaces(): Face[] {
 /** Families that pattern apps really use; the rest only teaches that letters come in many shapes. */
 const COMMON =
   /^(DejaVu Sans|Liberation Sans|Nimbus Sans|TeX Gyre Heros|Roboto|Open Sans|Lato|Noto Sans|Noto Sans CJK SC|Noto Sans CJK JP|NanumGothic|WenQuanYi Micro Hei|WenQuanYi Zen Hei|Inter|VL Gothic|IPAexGothic|BIZ UDPGothic|Mplus 1p)$/;
-/** Symbols, other scripts and handwriting, with which nobody prints codes. */
-const UNFIT = /^noto|^d050000l|^z003|symbol|math|emoji|music/i;
+/** Symbols and other scripts, and programmers' faces, whose crossed-out 0 looks like the 8 of all others. */
+const UNFIT = /^noto|^d050000l|symbol|math|emoji|music|mono|code|coding|hack|inconsolata/i;
 
 /** All upright faces at hand that charts might be printed with, common ones several times. */
 export function trainingFaces(): Face[] {
@@ -61,6 +61,7 @@ function webFaces(): Face[] {
   if (!existsSync(WEB_FONTS)) return [];
   return readdirSync(WEB_FONTS).flatMap((family) => {
     if (HELD_OUT.test(family)) throw new Error(`${family} must stay out of training`);
+    if (UNFIT.test(family)) return [];
     return [400, 500, 700].flatMap((weight) => {
       const path = new URL(`${family}/files/${family}-latin-${weight}-normal.woff2`, WEB_FONTS);
       return existsSync(path) ? [registerFace(fileURLToPath(path), family, weight)] : [];

@@ -84,43 +84,55 @@ export function planLegend(
           y: y + Math.floor(i / perRow) * style.stepY,
           ...style.field,
         };
-        drawEntry(target, look, style, bead, box);
-        return { code: bead.code, count: bead.count, colour: bead.colour, box };
+        const glyphs = drawEntry(target, look, style, bead, box);
+        // Of a badge only the half with the code has the bead's colour.
+        const coloured = look.legend === 'badges' ? { ...box, w: box.w / 2 } : box;
+        return { code: bead.code, count: bead.count, colour: bead.colour, box: coloured, glyphs };
       }),
   };
 }
 
-function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: CountedBead, box: Box): void {
+/** Answers where the code's characters stand, as `LegendEntry` has it. */
+function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: CountedBead, box: Box): number[] {
   const { x, y, w, h } = box;
   drawField(ctx, style, bead, box);
   ctx.font = cssFont(look.face, style.text);
+  ctx.textAlign = 'left';
   const baseline = y + h / 2 + ctx.measureText('H').actualBoundingBoxAscent / 2;
   const code = printedAs(bead.code, look.padded);
+  const quantity = String(bead.count);
   const ink = css(inkOn(bead.colour, { ...look, inkStrength: 1 }));
-  const write = (text: string, at: number, colour: string, align: 'left' | 'center' = 'center') => {
+  const write = (text: string, left: number, colour = ink) => {
     ctx.fillStyle = colour;
-    ctx.textAlign = align;
-    ctx.fillText(text, at, baseline);
+    ctx.fillText(text, left, baseline);
+    return left;
   };
-  if (look.legend === 'capsules') write(`${code} (${bead.count})`, x + w / 2, ink);
-  else if (look.legend === 'chips') write(`${code}(${bead.count})`, x + w / 2, ink);
-  else if (look.legend === 'list') {
-    write(`${code} ${style.prefix}${bead.count}`, x + w + style.text * 0.5, css(look.text), 'left');
+  const around = (centre: number, text: string) => centre - ctx.measureText(text).width / 2;
+
+  let start: number;
+  if (look.legend === 'capsules' || look.legend === 'chips') {
+    const text = `${code}${look.legend === 'chips' ? '' : ' '}(${quantity})`;
+    start = write(text, around(x + w / 2, text));
+  } else if (look.legend === 'list') {
+    start = write(`${code} ${style.prefix}${quantity}`, x + w + style.text * 0.5, css(look.text));
   } else if (look.legend === 'wide') {
-    write(code, x + h * 0.2, ink, 'left');
-    write(String(bead.count), x + (w + 1.5 * h) / 2, ink);
+    start = write(code, x + h * 0.2);
+    write(quantity, around(x + (w + 1.5 * h) / 2, quantity));
   } else if (look.legend === 'badges') {
     ctx.fillStyle = css(WHITE);
     ctx.fillRect(x + w / 2, y + 1, w / 2 - Math.max(1, style.radius), h - 2);
-    write(code, x + w / 4, ink);
-    write(String(bead.count), x + w * 0.73, css(look.text));
-  } else write(code, x + w / 2, ink);
+    start = write(code, around(x + w / 4, code));
+    write(quantity, around(x + w * 0.73, quantity), css(look.text));
+  } else start = write(code, around(x + w / 2, code));
+  const glyphs = [...`${code} `].map((_, i) => start + ctx.measureText(code.slice(0, i)).width);
 
   if (look.legend === 'blocks') {
+    ctx.textAlign = 'center';
     ctx.fillStyle = css(look.text);
     ctx.font = cssFont(look.face, style.text * 0.85);
-    ctx.fillText(style.prefix + bead.count, x + w / 2, y + h + style.text);
+    ctx.fillText(style.prefix + quantity, x + w / 2, y + h + style.text);
   }
+  return glyphs;
 }
 
 function drawField(ctx: SKRSContext2D, style: EntryStyle, { colour }: Bead, { x, y, w, h }: Box): void {

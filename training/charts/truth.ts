@@ -15,6 +15,8 @@ export interface LegendEntry {
   colour: Rgb;
   /** The coloured field with the code, in pixels of the picture. */
   box: Box;
+  /** Where each character of the code begins, and where the last one ends. */
+  glyphs: number[];
 }
 
 /** Lengths are shares of a cell, so that they outlast a change of size. */

@@ -33,7 +33,11 @@ function moveTruth(truth: ChartTruth, move: MovePoint): ChartTruth {
       const { x, y, w, h } = entry.box;
       const [left, top] = move(x, y);
       const [boxRight, boxBottom] = move(x + w, y + h);
-      return { ...entry, box: { x: left, y: top, w: boxRight - left, h: boxBottom - top } };
+      return {
+        ...entry,
+        box: { x: left, y: top, w: boxRight - left, h: boxBottom - top },
+        glyphs: entry.glyphs.map((glyph) => move(glyph, y + h / 2)[0]),
+      };
     }),
   };
 }

@@ -1,7 +1,7 @@
 import type { CellPatch } from '../../lane/image/types.ts';
 
 /** In the order of the numbers that the trainers know them by. */
-const KINDS = ['code', 'empty', 'digit', 'off-lattice', 'letter'] as const;
+const KINDS = ['code', 'empty', 'digit', 'off-lattice', 'letter', 'inkless'] as const;
 
 export interface CellLabel {
   kind: (typeof KINDS)[number];

@@ -7,6 +7,7 @@ import { drawSwatches } from '../charts/swatches.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
 import { passAround, photographed, rescaled } from '../charts/wear.ts';
 import { type CellLabel, cellRecord } from './cell-record.ts';
+import { digitsOf } from './digits.ts';
 import { stream } from './stream.ts';
 
 /** From this much of a cell on a crop shows two codes in part, and no reading is right. */
@@ -15,7 +16,7 @@ const OFF_LATTICE = 0.25;
 /** Charts as they reach the engine: exported, passed around or photographed, with cells of all sizes. */
 function wornChart(random: Random, faces: ReturnType<typeof trainingFaces>): Chart {
   const drawn = drawSwatches(random, faces);
-  const pitch = random.chance(0.7) ? random.size(13, 32) : random.size(13, 62);
+  const pitch = random.chance(0.75) ? random.size(12, 30) : random.size(14, 62);
   const scale = pitch / drawn.truth.lattice.pitchX;
   const way = random.weighted({ exported: 15, passed: 45, photographed: 40 });
   if (way === 'exported') return rescaled(drawn, scale, 'high');
@@ -88,6 +89,10 @@ function* cellsOf(random: Random, { picture, truth }: Chart): Generator<[CellPat
 await stream((seed) => {
   const random = new Random(seed);
   const faces = trainingFaces();
-  return () =>
-    [...cellsOf(random, wornChart(random, faces))].map(([patch, label]) => cellRecord(patch, label));
+  return () => {
+    const cells = [...cellsOf(random, wornChart(random, faces))];
+    // The same model reads the legend's quantities where no other does.
+    for (let i = 0; i < 4; i++) cells.push(...digitsOf(random, random.pick(faces)));
+    return cells.map(([patch, label]) => cellRecord(patch, label));
+  };
 });

@@ -1,0 +1,57 @@
+import { createCanvas } from '@napi-rs/canvas';
+import type { CellPatch } from '../../lane/image/types.ts';
+import { boxSize, type InkMask, inkBox } from '../../lane/legend/ink.ts';
+import { digitCell } from '../../lane/legend/render-cell.ts';
+import { cssFont, type Face } from '../charts/fonts.ts';
+import { pixelsOf, recompress, resize } from '../charts/pixels.ts';
+import type { Random } from '../charts/random.ts';
+import type { CellLabel } from './cell-record.ts';
+
+const WIDTH = 260;
+const HEIGHT = 60;
+/** Quantities are dark print on paper: the sum of a pixel's channels stays below this. */
+const DARK = 360;
+
+/** The digits of a printed quantity as the legend scanner cuts them out. */
+export function* digitsOf(random: Random, face: Face): Generator<[CellPatch, CellLabel]> {
+  const text = String(random.whole(0, 99999));
+  const ctx = createCanvas(WIDTH, HEIGHT).getContext('2d');
+  ctx.fillStyle = '#fff';
+  ctx.fillRect(0, 0, WIDTH, HEIGHT);
+  ctx.fillStyle = `rgb(${random.whole(0, 70)}, 0, 0)`;
+  ctx.font = cssFont(face, random.size(12, 46));
+  ctx.letterSpacing = `${random.between(0, 2)}px`;
+  ctx.fillText(text, 10 + random.share(), 45 + random.share());
+  let picture = pixelsOf(ctx);
+  const scale = random.chance(0.5) ? random.between(0.6, 2) : 1;
+  if (scale !== 1) picture = resize(picture, Math.round(WIDTH * scale), Math.round(HEIGHT * scale), 'low');
+  if (random.chance(0.6)) picture = recompress(picture, random.between(55, 95));
+
+  const { rgb, w, h } = picture;
+  const ink = Uint8Array.from({ length: w * h }, (_, i) =>
+    Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < DARK),
+  );
+  const glyphs = glyphsOf({ ink, w, h });
+  // Digits that touch or broke apart can't be named.
+  if (glyphs.length !== text.length) return;
+  for (const [i, glyph] of glyphs.entries()) {
+    yield [digitCell({ ink, w, h }, glyph), { kind: 'digit', number: Number(text[i]) }];
+  }
+}
+
+/** The boxes of all runs of columns with ink that are large enough for a digit. */
+function glyphsOf(mask: InkMask) {
+  const { ink, w, h } = mask;
+  const hasInk = (x: number) => x < w && Array.from({ length: h }, (_, y) => ink[y * w + x]).includes(1);
+  const glyphs = [];
+  for (let x = 0, start = -1; x <= w; x++) {
+    if (hasInk(x)) {
+      if (start < 0) start = x;
+      continue;
+    }
+    const box = start < 0 ? null : inkBox(mask, start, x - 1);
+    start = -1;
+    if (box && boxSize(box).h >= 4) glyphs.push(box);
+  }
+  return glyphs;
+}
