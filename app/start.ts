@@ -13,6 +13,8 @@ import './home/tutorial/tutorial.css';
 import './pattern/editor/editor.css';
 import './pattern/fullscreen/fullscreen.css';
 import './pattern/fullscreen/same-screen.css';
+import './projector/control/page.css';
+import './projector/control/panels.css';
 import './projector/pan-pad.css';
 import './projector/keystone/keystone.css';
 import './beading/guide.css';
@@ -38,6 +40,8 @@ import { startHideButton } from './pattern/fullscreen/hide-button.ts';
 import { startLeaving } from './pattern/fullscreen/leave.ts';
 import { startSameScreen } from './pattern/fullscreen/same-screen.ts';
 import { startFullscreen } from './pattern/fullscreen/view.ts';
+import { startProjectorPage } from './projector/control/page.ts';
+import { startProjectorGates } from './projector/gates.ts';
 import { startKeystoneCalibration } from './projector/keystone/calibration.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
 import { startPanPad } from './projector/pan-pad.ts';
@@ -82,6 +86,8 @@ const STARTS = [
   startReadFail,
   startBeadingGuide,
   startFrameSender,
+  startProjectorPage,
+  startProjectorGates,
   startKeystone,
   startKeystoneCalibration,
   startPanPad,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
-import type { Connect, Plugin } from 'vite';
+import type { Connect, Plugin, ViteDevServer } from 'vite';
 import { createCloud } from './cloud/cloud.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
@@ -30,8 +30,8 @@ export function surroundings(): Plugin {
     name: 'surroundings',
     transformIndexHtml: {
       order: 'pre',
-      handler: (_html, { server }) =>
-        server
+      handler: (_html, { server, path }) =>
+        server && !path.startsWith('/host/')
           ? [
               {
                 tag: 'script',
@@ -41,7 +41,19 @@ export function surroundings(): Plugin {
             ]
           : [],
     },
-    configureServer: (server) => mount(server.middlewares),
+    configureServer: (server) => {
+      mount(server.middlewares);
+      printProjectorPage(server);
+    },
     configurePreviewServer: (server) => mount(server.middlewares),
+  };
+}
+
+function printProjectorPage(server: ViteDevServer): void {
+  const printUrls = server.printUrls.bind(server);
+  server.printUrls = () => {
+    printUrls();
+    const [address] = server.resolvedUrls?.local ?? [];
+    server.config.logger.info(`  ➜  Projector: ${address}host/projector-box/`);
   };
 }

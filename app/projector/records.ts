@@ -56,9 +56,10 @@ export type ProjectorCalibration = v.InferOutput<ReturnType<typeof calibrationSc
 
 /** The stored calibration; whatever of it can't be read counts as untouched. */
 export function readCalibration(): ProjectorCalibration {
-  const schema = calibrationSchema();
-  return readRecord(CALIBRATION, schema) ?? v.parse(schema, {});
+  return readRecord(CALIBRATION, calibrationSchema()) ?? untouchedCalibration();
 }
+
+export const untouchedCalibration = (): ProjectorCalibration => v.parse(calibrationSchema(), {});
 
 export function writeCalibration({ nine, panGX, panGY, scale, aspectX }: ProjectorCalibration): void {
   writeRecord(CALIBRATION, { nine, panGX, panGY, scale, aspectX });
@@ -88,6 +89,6 @@ export function notePageOpen(): void {
   writeRecord('zqlt_pageopen', { t: Date.now() });
 }
 
-export function notePassthrough(on: boolean, calib: boolean, asm: boolean): void {
-  writeRecord('zqlt_pt', { on, calib, asm, t: Date.now() });
+export function notePassthrough(on: boolean, calib: boolean): void {
+  writeRecord('zqlt_pt', { on, calib, asm: true, t: Date.now() });
 }

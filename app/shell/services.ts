@@ -56,6 +56,10 @@ export interface Services {
   // Projector
   /** Opens the projector's control page on the pattern being beaded, after connecting where needed. */
   __bdEnterSameScreen(): void;
+  /** From the beading guide to the projector's control page, by way of its connection code when needed. */
+  __bdEnterSameScreen(): void;
+  /** Calls `proceed` once a projector is connected, at once when the phone can't read its code. */
+  __auxSameScreenGate(proceed: () => void): void;
   __pcHandleBack(): boolean;
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;

@@ -4,6 +4,7 @@
  */
 import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
 import { pickFromAlbum } from './album-picker.ts';
+import { scanCode } from './code-scanner.ts';
 
 const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
 
@@ -55,6 +56,12 @@ const bridges: NativeBridges = {
         .catch((error) => `ERROR ${error}`)
         .then((text) => answer(callback, text)),
     openUrl: (url) => void window.open(url, '_blank'),
+  },
+  ActivatorBridge: {
+    reconnectScan: () =>
+      void scanCode(phone).then((text) =>
+        text === null ? answer('__onScanCancel', 'cancelled') : answer('__onReconnectScan', text),
+      ),
   },
   CastBridge: {
     setFullscreen: (on) => {

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import type { AddressInfo } from 'node:net';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
@@ -6,16 +7,25 @@ import { ProjectorBox } from './box.ts';
 /** PROJECTOR_BOX=192.168.1.5:5324 puts a box where real phones reach it; its second port is the next one. */
 const [HOST, PORT] = (process.env.PROJECTOR_BOX ?? '127.0.0.1:0').split(':');
 
+type FetchCallback = Parameters<typeof createAdaptorServer>[0]['fetch'];
+
+/** A port that is taken, perhaps by a server just restarted, gives way to any free one. */
+async function listen(port: number, fetch: FetchCallback): Promise<string> {
+  const server = createAdaptorServer({ fetch });
+  server.listen(port, HOST).unref();
+  try {
+    await once(server, 'listening');
+  } catch (error) {
+    if (!port) throw error;
+    return listen(0, fetch);
+  }
+  return `http://${HOST}:${(server.address() as AddressInfo).port}`;
+}
+
 async function openBox(port: number): Promise<ProjectorBox> {
   let box: ProjectorBox;
-  const listen = async (serverPort: number, base: 'notifyPort' | 'framePort') => {
-    const server = createAdaptorServer({ fetch: (request, env) => box[base].fetch(request, env) });
-    server.listen(serverPort, HOST).unref();
-    await new Promise((resolve, reject) => server.once('listening', resolve).once('error', reject));
-    return `http://${HOST}:${(server.address() as AddressInfo).port}`;
-  };
-  const notify = await listen(port, 'notifyPort');
-  const frame = await listen(port && port + 1, 'framePort');
+  const notify = await listen(port, (request, env) => box.notifyPort.fetch(request, env));
+  const frame = await listen(port && port + 1, (request, env) => box.framePort.fetch(request, env));
   box = new ProjectorBox(notify, frame);
   return box;
 }

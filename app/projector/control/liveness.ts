@@ -1,0 +1,38 @@
+import { __pcFetchTimeout } from '../../shell/http.ts';
+import { ProjectorBoxProtocol, type ProjectorConnection } from '../protocol.ts';
+
+const PROBE_MS = 6000;
+const PROBE_TIMEOUT_MS = 3000;
+/** One unanswered probe may be the Wi-Fi; two are a lost box. */
+const MISSES_FOR_LOST = 2;
+
+/** Asks the box now and then whether it is still there, and tells when that changes. */
+export function createConnProbe(connection: ProjectorConnection, onChange: (connected: boolean) => void) {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let _probeFails = 0;
+
+  async function _doConnProbe(): Promise<void> {
+    const run = timer;
+    const alive = await __pcFetchTimeout(ProjectorBoxProtocol.version(connection), PROBE_TIMEOUT_MS).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+    if (run !== timer) return; // stopped meanwhile
+    if (alive && _probeFails >= MISSES_FOR_LOST) onChange(true);
+    _probeFails = alive ? 0 : _probeFails + 1;
+    if (_probeFails === MISSES_FOR_LOST) onChange(false);
+  }
+
+  function _stopConnProbe(): void {
+    clearInterval(timer);
+    timer = undefined;
+  }
+
+  function _startConnProbe(): void {
+    _stopConnProbe();
+    _probeFails = 0;
+    timer = setInterval(() => void _doConnProbe(), PROBE_MS);
+  }
+
+  return { _startConnProbe, _stopConnProbe };
+}

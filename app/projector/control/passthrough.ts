@@ -1,0 +1,86 @@
+import { __pcFetchTimeout } from '../../shell/http.ts';
+import { keysOf, ProjectorBoxProtocol, type ProjectorConnection, type RemoteKey } from '../protocol.ts';
+import { notePassthrough } from '../records.ts';
+
+const WATCH_MS = 2000;
+const POLL_MS = 60;
+const CONTROL_TIMEOUT_MS = 3000;
+const KEYS_TIMEOUT_MS = 2000;
+/** The box takes its remote back after so long without a sign of the app, for example while the phone is locked. */
+const BOX_PATIENCE_MS = 6000;
+
+export interface RemoteUser {
+  connection: ProjectorConnection;
+  inCalibration(): boolean;
+  onKey(key: RemoteKey): void;
+}
+
+/** Borrows the box's remote while the page is open: the box queues its keys, and they are fetched here. */
+export function createPassthrough({ connection, inCalibration, onKey }: RemoteUser) {
+  let _ptState: 'on' | 'off' = 'off';
+  let watching: ReturnType<typeof setInterval> | undefined;
+  let polling: ReturnType<typeof setInterval> | undefined;
+  let heardAt = 0; // by the clock on the wall: the other one stands still while a phone sleeps
+  let latest = 0;
+
+  function setKeyPassthrough(on: boolean): void {
+    _ptState = on ? 'on' : 'off';
+    notePassthrough(on, inCalibration());
+    clearInterval(polling);
+    if (!connection.frameUrl) return;
+    void request(on);
+    if (!on) return;
+    heardAt = Date.now();
+    polling = setInterval(() => void _pollKeys(), POLL_MS);
+  }
+
+  async function request(on: boolean): Promise<void> {
+    const number = ++latest;
+    const line = `[pt] passthrough=${on ? 1 : 0}`;
+    try {
+      const reply = await __pcFetchTimeout(
+        ProjectorBoxProtocol.passthrough(connection, on),
+        CONTROL_TIMEOUT_MS,
+      );
+      if (!reply.ok) throw new Error(`status ${reply.status}`);
+      console.info(line, 'OK');
+    } catch (error) {
+      console.warn(line, 'FAIL', error);
+      if (number === latest) _ptState = on ? 'off' : 'on'; // the watchdog asks again
+    }
+  }
+
+  async function _pollKeys(): Promise<void> {
+    if (_ptState !== 'on') return;
+    try {
+      const reply = await __pcFetchTimeout(ProjectorBoxProtocol.keys(connection), KEYS_TIMEOUT_MS);
+      const keys = keysOf(await reply.json());
+      if (_ptState !== 'on') return; // the page was closed meanwhile
+      const silence = Date.now() - heardAt;
+      heardAt = Date.now();
+      if (silence > BOX_PATIENCE_MS) setKeyPassthrough(true);
+      for (const key of keys) onKey(key);
+    } catch {
+      // The next poll is already on its way.
+    }
+  }
+
+  function _ptWatchdog(): void {
+    if (connection.frameUrl && _ptState === 'off') setKeyPassthrough(true);
+  }
+
+  /** Whatever became of an earlier page's requests, a new one starts without the remote. */
+  function _startPtWatchdog(): void {
+    clearInterval(watching);
+    _ptState = 'off';
+    _ptWatchdog();
+    watching = setInterval(_ptWatchdog, WATCH_MS);
+  }
+
+  function _stopPtWatchdog(): void {
+    clearInterval(watching);
+    setKeyPassthrough(false);
+  }
+
+  return { _startPtWatchdog, _stopPtWatchdog, _ptWatchdog, setKeyPassthrough };
+}

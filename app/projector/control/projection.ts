@@ -1,0 +1,85 @@
+import type { BeadingSession } from '../../pattern/beading-run.ts';
+import { byId } from '../../shell/dom.ts';
+import { myToast } from '../../shell/feedback.ts';
+import { __pcFetchTimeout } from '../../shell/http.ts';
+import { FRAME_H, FRAME_W } from '../frame/geometry.ts';
+import type { ProjectedPattern } from '../frame/placement.ts';
+import { _renderFrame } from '../frame/render.ts';
+import { jpegText } from '../jpeg.ts';
+import { ProjectorBoxProtocol, type ProjectorConnection } from '../protocol.ts';
+import { readCalibration, readConnection } from '../records.ts';
+import { createFramePush } from './push.ts';
+import { openingState, type ProjectorPageState } from './state.ts';
+
+const FRAME_TIMEOUT_MS = 10_000;
+const CONTROL_TIMEOUT_MS = 3000;
+
+/** The page's state; each opening begins anew. */
+export let S: ProjectorPageState;
+export let _G: ProjectedPattern;
+
+/** The box as it was known when the page was opened. */
+export const CONN: ProjectorConnection & { ip: string } = { notifyUrl: '', frameUrl: '', token: '', ip: '' };
+
+let frame: CanvasRenderingContext2D;
+let push: ReturnType<typeof createFramePush> | undefined;
+let updateAllUI: () => void;
+
+export function beginProjection(session: BeadingSession, showOnPage: () => void): void {
+  const { pixelGrid: grid, gridW, gridH } = session;
+  _G = { grid, gridW, gridH };
+  Object.assign(CONN, readConnection());
+  CONN.ip = /\/\/([\d.]+)/.exec(CONN.notifyUrl || CONN.frameUrl)?.[1] ?? '';
+  S = { ...openingState(session, readCalibration()), connected: CONN.frameUrl !== '' };
+  updateAllUI = showOnPage;
+
+  const canvas = byId('pcFrameCanvas', HTMLCanvasElement);
+  canvas.width = FRAME_W;
+  canvas.height = FRAME_H;
+  frame = canvas.getContext('2d') as CanvasRenderingContext2D;
+  push?._clearPushPending();
+  push = createFramePush({
+    isOpen: () => CONN.frameUrl !== '',
+    encode: (quality) => jpegText(canvas, quality),
+    post: (body) =>
+      __pcFetchTimeout(ProjectorBoxProtocol.frame(CONN), FRAME_TIMEOUT_MS, { method: 'POST', body }).then(
+        ({ ok }) => ok,
+      ),
+    onFirstFrame: () => myToast('已投影'),
+  });
+}
+
+/**
+ * Every change of the state ends here. The page shows it, and so does the light: `now` after a direct action, `soon`
+ * while a value is being moved, or `same` when the frame isn't touched.
+ */
+export function changed(light: 'now' | 'soon' | 'same'): void {
+  updateAllUI();
+  if (light !== 'same') _renderAndPush(light === 'now');
+}
+
+export function _renderAndPush(force: boolean): void {
+  _renderFrame(frame, S, _G);
+  if (force) push?._clearPushPending();
+  push?.pushFrame(force);
+}
+
+/** Darkens the whole frame. Answers like the push of a solid frame. */
+export function projectBlack(): Promise<boolean | null> {
+  frame.fillStyle = '#000000';
+  frame.fillRect(0, 0, FRAME_W, FRAME_H);
+  return push?._pushSolid() ?? Promise.resolve(null);
+}
+
+/** Tells the box its share of the settings: scale, stretch and brightness. */
+export function sendControl(): void {
+  if (CONN.frameUrl) void ask(ProjectorBoxProtocol.pageSettings(CONN, S.calib, S.brightness));
+}
+
+/** Whether the box agreed within a few seconds. */
+export function ask(address: string): Promise<boolean> {
+  return __pcFetchTimeout(address, CONTROL_TIMEOUT_MS).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+}

@@ -1,0 +1,94 @@
+import { html, type TemplateResult } from 'lit-html';
+import { chip, dots, PRESETS, type Range, slider, stepper, stepperRow, switchRow } from './fields.ts';
+import { changed, S } from './projection.ts';
+import type { ScreenSettings, Turn } from './state.ts';
+
+export function _rs<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
+  S.rs[key] = value;
+  changed('soon');
+}
+
+/** A quarter turn, clockwise for 1. */
+export const turnPattern = (direction: 1 | -1): void =>
+  _rs('rotate', ((S.rs.rotate + 360 + direction * 90) % 360) as Turn);
+
+type KeysOf<Value> = {
+  [Key in keyof ScreenSettings]: ScreenSettings[Key] extends Value ? Key : never;
+}[keyof ScreenSettings];
+
+const toggle = (text: string, key: KeysOf<boolean>) => switchRow(text, S.rs[key], () => _rs(key, !S.rs[key]));
+
+const colors = (key: 'customColor' | 'bgColor' | 'gridColor' | 'auxColor' | 'customHlColor') =>
+  dots(PRESETS, S.rs[key], (color) => _rs(key, color));
+
+const lineWidth = (text: string, key: 'gridWidth' | 'auxWidth') =>
+  stepperRow(text, S.rs[key], (direction) => {
+    const width = Math.round((S.rs[key] + direction * 0.1) * 10) / 10;
+    _rs(key, Math.max(0.2, Math.min(6, width)));
+  });
+
+const slide = (
+  text: string,
+  key: 'outerScale' | 'innerHollow' | 'legendSize',
+  range: Range,
+  unit = '',
+) => html`
+  <div class="row">${text}<span class="end num soft">${S.rs[key]}${unit}</span></div>
+  ${slider(text, range, S.rs[key], (value) => _rs(key, value))}`;
+
+export function screenPanel(): TemplateResult {
+  const { rs } = S;
+  const mode = (value: ScreenSettings['colorMode'], text: string) =>
+    chip(text, rs.colorMode === value, () => _rs('colorMode', value));
+  return html`
+    <h2>画面设置</h2>
+    <div class="body">
+      <h3 class="section">投影颜色</h3>
+      <div class="chips">${mode('orig', '原色')}${mode('white', '纯白')}${mode('custom', '自定义')}</div>
+      ${rs.colorMode === 'custom' ? colors('customColor') : ''}
+
+      <h3 class="section">旋转${stepper(`${rs.rotate}°`, turnPattern)}</h3>
+
+      <h3 class="section">镜像</h3>
+      ${toggle('左右镜像', 'mirror')}
+
+      <h3 class="section">背景色</h3>
+      ${colors('bgColor')}
+
+      <h3 class="section">网格线</h3>
+      ${toggle('显示网格线', 'gridOn')}
+      ${rs.gridOn ? html`${colors('gridColor')}${lineWidth('网格线宽', 'gridWidth')}` : ''}
+
+      <h3 class="section">辅助网格</h3>
+      ${toggle('辅助网格', 'auxGridOn')}
+      ${rs.auxGridOn ? auxGrid() : ''}
+
+      <h3 class="section">铺满与形状</h3>
+      ${toggle('无缝铺满（豆子占满格）', 'seamless')}
+      ${toggle('矩阵模式（方形像素）', 'square')}
+      ${slide('外围缩放', 'outerScale', { min: 20, max: 100, step: 1 })}
+      ${slide('内部掘空', 'innerHollow', { min: 0, max: 80, step: 1 })}
+
+      <h3 class="section">图例与高亮</h3>
+      ${toggle('显示图例', 'legendOn')}
+      ${rs.legendOn ? legend() : ''}
+      ${toggle('相对高亮', 'relativeHl')}
+      ${toggle('自定义高亮色', 'customHlOn')}
+      ${rs.customHlOn ? colors('customHlColor') : ''}
+    </div>`;
+}
+
+function auxGrid(): TemplateResult {
+  const stepGap = (direction: number) => _rs('auxGap', Math.max(2, Math.min(20, S.rs.auxGap + direction)));
+  return html`
+    ${stepperRow('网格间隔', S.rs.auxGap, stepGap)}
+    ${lineWidth('线宽', 'auxWidth')}
+    ${colors('auxColor')}`;
+}
+
+const legend = (): TemplateResult => html`
+  <div class="row">图例位置</div>
+  <div class="ends">
+    左${slider('图例位置', { min: 0, max: 100, step: 5 }, S.rs.legendX, (x) => _rs('legendX', x), true)}右
+  </div>
+  ${slide('图例大小', 'legendSize', { min: 50, max: 150, step: 5 }, '%')}`;

@@ -1,0 +1,158 @@
+import { type CalibrationState, calibPointIdx } from '../control/state.ts';
+import { FRAME_H } from './geometry.ts';
+import { drawStaggerBlocks } from './stagger-blocks.ts';
+import {
+  _fillQuad,
+  _strokeQuad,
+  _warpPt,
+  type Board,
+  type BoardPoint,
+  cellQuad,
+  strokeLine,
+  WHOLE_BOARD,
+} from './warp.ts';
+
+const SURFACE = '#1a1a1a'; // set apart from the black around the board
+const LATTICE = 'rgba(255,255,255,0.28)';
+const ACTIVE = '#ff9f0a';
+const ARROW = '#0a84ff';
+const ARROW_GLOW = 'rgba(10,132,255,0.85)';
+
+/** Marker and arrow sizes are in these. */
+const K = FRAME_H / 450;
+
+/** The board peg by peg, so that one sees on the real board which way the light has to move. */
+export function _drawCalibOverlay(
+  ctx: CanvasRenderingContext2D,
+  board: Board,
+  calib: CalibrationState,
+): void {
+  _fillQuad(ctx, board, WHOLE_BOARD, SURFACE);
+  if (calib.pattern === 'stagger') drawStaggerBlocks(ctx, board, calib.patternColor);
+  drawLattice(ctx, board);
+  _strokeQuad(ctx, board, WHOLE_BOARD, '#ffffff', 2);
+  if (calib.scatter) _drawCalibScatter(ctx, board);
+  if (calib.pattern === 'diag') drawDiagonals(ctx, board, calib.patternColor);
+  _drawCalibMarkers(ctx, board, calib);
+  _drawCalibActiveArrow(ctx, board, calib);
+}
+
+function drawLattice(ctx: CanvasRenderingContext2D, board: Board): void {
+  const { cols, rows } = board;
+  ctx.strokeStyle = LATTICE;
+  ctx.lineWidth = 1;
+  for (let i = 0; i <= cols; i++) strokeLine(ctx, board, [i / cols, 0], [i / cols, 1]);
+  for (let j = 0; j <= rows; j++) strokeLine(ctx, board, [0, j / rows], [1, j / rows]);
+}
+
+function drawDiagonals(ctx: CanvasRenderingContext2D, board: Board, color: string): void {
+  ctx.strokeStyle = color;
+  ctx.lineWidth = 3;
+  strokeLine(ctx, board, [0, 0], [1, 1]);
+  strokeLine(ctx, board, [1, 0], [0, 1]);
+}
+
+/** Single pegs in a tilted grid all over the board: each must be met exactly. */
+function _drawCalibScatter(ctx: CanvasRenderingContext2D, board: Board): void {
+  for (let row = 0; row < board.rows; row++) {
+    for (let column = (row * 17) % 29; column < board.cols; column += 29) {
+      _fillQuad(ctx, board, cellQuad(board, column, row), '#ffffff');
+    }
+  }
+}
+
+function _drawCalibMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: CalibrationState): void {
+  const { cols, rows, cell } = board;
+  for (const corner of [0, 1, 3, 2]) {
+    const active = calibPointIdx(corner) === calibPointIdx(calib.activePoint);
+    const [u, v] = cornerPoint(corner);
+    if (cols < 3 || rows < 3) {
+      drawCrosshair(ctx, board, [u, v], active);
+      continue;
+    }
+    // Like the five on a die, around the second peg of the diagonal.
+    const column = u ? cols - 2 : 1;
+    const row = v ? rows - 2 : 1;
+    for (const [right, down] of [
+      [0, 0],
+      [-1, -1],
+      [1, -1],
+      [-1, 1],
+      [1, 1],
+    ]) {
+      _fillQuad(
+        ctx,
+        board,
+        cellQuad(board, column + right, row + down),
+        active ? ACTIVE : calib.patternColor,
+      );
+    }
+    _strokeQuad(ctx, board, cellQuad(board, column, row), '#ffffff', Math.max(1.5, cell * 0.14));
+  }
+}
+
+/** Corners count top left, top right, bottom left, bottom right. */
+const cornerPoint = (corner: number): BoardPoint => [corner % 2, corner >> 1];
+
+/** Marks the corner of a board too small for clusters. */
+function drawCrosshair(
+  ctx: CanvasRenderingContext2D,
+  board: Board,
+  corner: BoardPoint,
+  active: boolean,
+): void {
+  const { x, y } = _warpPt(board, ...corner);
+  const radius = (active ? 7 : 4) * K;
+  const reach = radius + 3;
+  ctx.strokeStyle = active ? ACTIVE : 'rgba(255,255,255,0.9)';
+  ctx.fillStyle = ACTIVE;
+  ctx.lineWidth = active ? 2 : 1;
+  ctx.beginPath();
+  ctx.moveTo(x - reach, y);
+  ctx.lineTo(x + reach, y);
+  ctx.moveTo(x, y - reach);
+  ctx.lineTo(x, y + reach);
+  ctx.stroke();
+  ctx.beginPath();
+  ctx.arc(x, y, radius, 0, 2 * Math.PI);
+  if (active) ctx.fill();
+  else ctx.stroke();
+}
+
+/** Points from the board's middle to the corner that the arrows move. */
+function _drawCalibActiveArrow(
+  ctx: CanvasRenderingContext2D,
+  board: Board,
+  { activePoint }: CalibrationState,
+): void {
+  let from = _warpPt(board, 0.5, 0.5);
+  let to = _warpPt(board, ...cornerPoint(activePoint));
+  if (Math.hypot(to.x - from.x, to.y - from.y) < 1) {
+    from = _warpPt(board, 0.5, 0.3);
+    to = _warpPt(board, 0.5, 0.46);
+  }
+  const length = Math.hypot(to.x - from.x, to.y - from.y) || 1;
+  const [ux, uy] = [(to.x - from.x) / length, (to.y - from.y) / length];
+  const tip = length - 30 * K;
+  const tail = Math.max(0, Math.min(0.42 * length, tip - 34 * K));
+
+  ctx.save();
+  ctx.translate(from.x, from.y);
+  ctx.transform(ux, uy, -uy, ux, 0, 0); // x now runs along the arrow
+  ctx.fillStyle = ARROW;
+  ctx.strokeStyle = ARROW;
+  ctx.shadowColor = ARROW_GLOW;
+  ctx.shadowBlur = 14 * K;
+  ctx.lineWidth = 7 * K;
+  ctx.lineCap = 'round';
+  ctx.beginPath();
+  ctx.moveTo(tail, 0);
+  ctx.lineTo(tip, 0);
+  ctx.stroke();
+  ctx.beginPath();
+  ctx.moveTo(tip + 6 * K, 0);
+  ctx.lineTo(tip - 18 * K, 10.8 * K);
+  ctx.lineTo(tip - 18 * K, -10.8 * K);
+  ctx.fill();
+  ctx.restore();
+}

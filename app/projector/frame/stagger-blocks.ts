@@ -1,0 +1,115 @@
+import { _fillQuad, _strokeQuad, type Board, cellQuad } from './warp.ts';
+
+type Offsets = readonly (readonly [column: number, row: number])[];
+
+const SHAPES: readonly Offsets[] = [
+  [
+    [0, 0],
+    [1, 0],
+    [2, 0],
+    [1, 1],
+  ],
+  [
+    [0, 0],
+    [0, 1],
+    [0, 2],
+    [1, 2],
+  ],
+  [
+    [1, 0],
+    [2, 0],
+    [0, 1],
+    [1, 1],
+  ],
+  [
+    [0, 0],
+    [1, 0],
+    [0, 1],
+    [1, 1],
+  ],
+  [
+    [0, 0],
+    [1, 0],
+    [2, 0],
+    [3, 0],
+  ],
+];
+const COLORS = [
+  '#34c759',
+  '#ff9500',
+  '#007aff',
+  '#ff2d55',
+  '#af52de',
+  '#ffcc00',
+  '#5ac8fa',
+  '#ff3b30',
+  '#30b0c0',
+  '#8e8e93',
+];
+/** Corners, middles of the edges, and the centre. */
+const MARKS = [0, 0.5, 1].flatMap((v) => [0, 0.5, 1].map((u) => [u, v] as const));
+const ZONES = 9;
+const TRIES = 20;
+
+export interface Block {
+  /** The cell that the shape is laid out from; the shape begins one column left of it. */
+  column: number;
+  row: number;
+  shape: number;
+  color: string;
+}
+
+/** Blocks of four pegs at fixed marks and scattered between them: neighbours that are easy to tell apart on the board. */
+export function drawStaggerBlocks(ctx: CanvasRenderingContext2D, board: Board, color: string): void {
+  const outline = Math.max(1, Math.round(board.cell * 0.14));
+  for (const block of staggerBlocks(board.cols, board.rows, color)) {
+    for (const [right, down] of SHAPES[block.shape]) {
+      const column = block.column + right - 1;
+      const row = block.row + down;
+      if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
+      const quad = cellQuad(board, column, row);
+      _fillQuad(ctx, board, quad, block.color);
+      _strokeQuad(ctx, board, quad, '#ffffff', outline);
+    }
+  }
+}
+
+export function staggerBlocks(cols: number, rows: number, color: string): Block[] {
+  const anchor = (u: number, v: number) => ({
+    column: Math.round(u * (cols - 1)),
+    row: Math.round(v * (rows - 1)),
+  });
+  const blocks: Block[] = MARKS.map(([u, v], i) => ({ ...anchor(u, v), shape: i % SHAPES.length, color }));
+
+  const random = sameEveryTime();
+  const placed: (readonly [number, number])[] = [...MARKS];
+  const perZone = Math.max(2, Math.min(4, Math.round((cols * rows) / 60 / ZONES)));
+  const gap = 4 / Math.max(cols, rows);
+  for (let zone = 0; zone < ZONES; zone++) {
+    for (let i = 0; i < perZone; i++) {
+      const point = freePoint((zone % 3) / 3, Math.floor(zone / 3) / 3);
+      if (!point) continue;
+      placed.push(point);
+      const shape = Math.floor(random() * SHAPES.length);
+      blocks.push({ ...anchor(...point), shape, color: COLORS[Math.floor(random() * COLORS.length)] });
+    }
+  }
+  return blocks;
+
+  function freePoint(left: number, top: number): readonly [number, number] | null {
+    for (let attempt = 0; attempt < TRIES; attempt++) {
+      const [u, v] = [left + random() / 3, top + random() / 3];
+      if (placed.every(([x, y]) => Math.hypot(u - x, v - y) >= gap)) return [u, v];
+    }
+    return null;
+  }
+}
+
+/** Numbers from 0 to 1 that are the same for every frame, so the blocks stand still. */
+function sameEveryTime(): () => number {
+  let seed = 987654321;
+  return () => {
+    seed = (seed * 1103515245 + 12345) % 2 ** 31; // rounded as a double, on purpose: the picture rests on it
+    return seed / (2 ** 31 - 1);
+  };
+}

@@ -1,0 +1,113 @@
+import type { CalibrationState } from '../control/state.ts';
+import { type Homography, mapPoint, type Point, solveHomography } from '../keystone/homography.ts';
+import type { ProjectorCalibration } from '../records.ts';
+import type { BoardGeometry } from './geometry.ts';
+
+/** The board as it is drawn. Its points are (u, v): (0, 0) its top left corner, (1, 1) its bottom right one. */
+export interface Board extends BoardGeometry {
+  /** Whether the calibration moves anything; else every cell is a square of whole pixels. */
+  warped: boolean;
+  model: Homography | null;
+}
+
+export type BoardPoint = readonly [u: number, v: number];
+export type BoardQuad = readonly [BoardPoint, BoardPoint, BoardPoint, BoardPoint];
+
+/** Clockwise from the top left. */
+export const WHOLE_BOARD: BoardQuad = [
+  [0, 0],
+  [1, 0],
+  [1, 1],
+  [0, 1],
+];
+const CORNER_SLOTS = [0, 2, 8, 6];
+const SMALLEST_PIVOT = 1e-9;
+
+export function _warpOn({ panGX, panGY, nine }: ProjectorCalibration): boolean {
+  return panGX !== 0 || panGY !== 0 || nine.some(({ dx, dy }) => dx !== 0 || dy !== 0);
+}
+
+/** The map from the board to the frame that takes its corners to where the calibration wants them. */
+export function _solveUnitToQuad(corners: readonly Point[]): Homography | null {
+  const unit = WHOLE_BOARD.map(([x, y]) => ({ x, y }));
+  return solveHomography(unit, corners, SMALLEST_PIVOT);
+}
+
+let _warpCache: { key: string; model: Homography | null } | undefined;
+
+export function _getWarpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
+  const width = cell * cols;
+  const height = cell * rows;
+  const corners = WHOLE_BOARD.map(([u, v], i) => {
+    const { dx, dy } = nine[CORNER_SLOTS[i]];
+    return { x: ox + (u + dx) * width, y: oy + (v + dy) * height };
+  });
+  const key = corners.map(({ x, y }) => `${x},${y}`).join(' ');
+  if (_warpCache?.key !== key) _warpCache = { key, model: _solveUnitToQuad(corners) };
+  return _warpCache.model;
+}
+
+export function calibratedBoard(geometry: BoardGeometry, calib: CalibrationState): Board {
+  const warped = _warpOn(calib);
+  return { ...geometry, warped, model: warped ? _getWarpModel(geometry, calib) : null };
+}
+
+/** Corners on one line leave no map; the board then stays flat, so that the user sees what to move back. */
+export function _warpPt({ model, cell, cols, rows, ox, oy }: Board, u: number, v: number): Point {
+  return model ? mapPoint(model, u, v) : { x: ox + u * cell * cols, y: oy + v * cell * rows };
+}
+
+export function traceQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad): void {
+  ctx.beginPath();
+  for (const [u, v] of quad) {
+    const { x, y } = _warpPt(board, u, v);
+    ctx.lineTo(x, y);
+  }
+  ctx.closePath();
+}
+
+export function _fillQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad, color: string): void {
+  traceQuad(ctx, board, quad);
+  ctx.fillStyle = color;
+  ctx.fill();
+}
+
+export function _strokeQuad(
+  ctx: CanvasRenderingContext2D,
+  board: Board,
+  quad: BoardQuad,
+  color: string,
+  width: number,
+): void {
+  traceQuad(ctx, board, quad);
+  ctx.strokeStyle = color;
+  ctx.lineWidth = width;
+  ctx.stroke();
+}
+
+/** The middle part of a cell: `share` of its side. */
+export function cellQuad({ cols, rows }: BoardGeometry, column: number, row: number, share = 1): BoardQuad {
+  const gap = (1 - share) / 2;
+  const [left, right] = [(column + gap) / cols, (column + 1 - gap) / cols];
+  const [top, bottom] = [(row + gap) / rows, (row + 1 - gap) / rows];
+  return [
+    [left, top],
+    [right, top],
+    [right, bottom],
+    [left, bottom],
+  ];
+}
+
+export function strokeLine(
+  ctx: CanvasRenderingContext2D,
+  board: Board,
+  from: BoardPoint,
+  to: BoardPoint,
+): void {
+  const start = _warpPt(board, ...from);
+  const end = _warpPt(board, ...to);
+  ctx.beginPath();
+  ctx.moveTo(start.x, start.y);
+  ctx.lineTo(end.x, end.y);
+  ctx.stroke();
+}

@@ -1,0 +1,123 @@
+import { beadingRun } from '../pattern/beading-run.ts';
+import { myToast } from '../shell/feedback.ts';
+import { __pcFetchTimeout } from '../shell/http.ts';
+import { answerNative } from '../shell/native.ts';
+import { services } from '../shell/services.ts';
+import { openProjectorControlPage } from './control/page.ts';
+import { ProjectorBoxProtocol } from './protocol.ts';
+import { forgetConnection, isKnown, readConnection, storeToken } from './records.ts';
+import { initProjection } from './sender.ts';
+
+const GATE_TIMEOUT_MS = 4000;
+const SCAN_TIMEOUT_MS = 5000;
+const CONNECTION_FAILED = '连接投影失败：确认投影已开机且与手机同 Wi-Fi';
+
+/** Who waits for a code to be read: the control page, or a creative mode on its way to the full screen. Never both. */
+let _pendProjOpen = false;
+let __auxPendingProceed: (() => void) | null = null;
+
+function stopWaiting(): void {
+  _pendProjOpen = false;
+  __auxPendingProceed = null;
+}
+
+const activate = (timeout: number): Promise<boolean> =>
+  __pcFetchTimeout(ProjectorBoxProtocol.activate(readConnection()), timeout).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+
+/** Whether the box known from last time is still there and takes our token. */
+async function resumeConnection(): Promise<boolean> {
+  if (!isKnown(readConnection())) return false;
+  myToast('恢复上次连接…');
+  return activate(GATE_TIMEOUT_MS);
+}
+
+function scan(): void {
+  myToast('请扫描投影仪二维码');
+  window.ActivatorBridge?.reconnectScan();
+}
+
+/** The beading guide's way to the control page. */
+export async function __bdEnterSameScreen(): Promise<void> {
+  if (!beadingRun.__beadingSession) {
+    myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
+    return;
+  }
+  if (await resumeConnection()) {
+    openProjectorControlPage();
+    return;
+  }
+  if (isKnown(readConnection())) {
+    forgetConnection();
+    myToast('上次连接已失效，请扫码连接');
+  }
+  stopWaiting();
+  _pendProjOpen = true;
+  scan();
+}
+
+/** Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. */
+export async function __auxSameScreenGate(proceed: () => void): Promise<void> {
+  if ((await resumeConnection()) || !window.ActivatorBridge) {
+    proceed();
+    return;
+  }
+  stopWaiting();
+  __auxPendingProceed = proceed;
+  scan();
+}
+
+const BASE = 'https?://[\\d.]+:\\d+';
+
+/** The addresses stand in the code unescaped, so it isn't taken apart as an address itself. */
+function readCode(code: string) {
+  const find = (name: string, form: string) => new RegExp(`${name}=(${form})`).exec(code)?.[1] ?? '';
+  return {
+    notifyUrl: find('notify', BASE),
+    frameUrl: find('frame', BASE),
+    token: find('token', '[\\da-fA-F]+'),
+  };
+}
+
+export async function __onReconnectScan(raw: string): Promise<void> {
+  const code = String(raw ?? '');
+  const { notifyUrl, frameUrl, token } = readCode(code);
+  if (!notifyUrl || !frameUrl) {
+    if (code.startsWith('zq://activate')) myToast('投影码缺少连接地址，请确认投影端已连上 WiFi');
+    else if (_pendProjOpen) myToast(CONNECTION_FAILED);
+    else myToast('这不是投影仪连接码，请扫投影仪开机后显示的二维码');
+    stopWaiting();
+    return;
+  }
+  storeToken(token);
+  initProjection(notifyUrl, frameUrl);
+
+  const general = !_pendProjOpen;
+  if (general) myToast('正在连接投影仪…');
+  const connected = await activate(SCAN_TIMEOUT_MS);
+  const [openPage, proceed] = [_pendProjOpen, __auxPendingProceed];
+  stopWaiting();
+  if (connected) {
+    if (openPage) openProjectorControlPage();
+    proceed?.();
+    if (general) myToast(`投影仪已连接：${notifyUrl.split('://')[1]}，进入拼豆同屏即可投屏`);
+    return;
+  }
+  if (openPage) myToast(CONNECTION_FAILED);
+  if (proceed) myToast(CONNECTION_FAILED);
+  if (general) myToast(CONNECTION_FAILED);
+}
+
+export function __onScanCancel(): void {
+  if (_pendProjOpen || __auxPendingProceed) myToast('已取消扫码');
+  stopWaiting();
+}
+
+export function startProjectorGates(): void {
+  services.__bdEnterSameScreen = __bdEnterSameScreen;
+  services.__auxSameScreenGate = __auxSameScreenGate;
+  answerNative('__onReconnectScan', (text) => void __onReconnectScan(text));
+  answerNative('__onScanCancel', __onScanCancel);
+}
