@@ -77,7 +77,9 @@ function controls({ code, settings, passthrough }: BoxState) {
     <label>投影仪放歪了<input type="checkbox" @change=${() => {
       stand = stand === 'askew' ? 'straight' : 'askew';
     }}></label>
-    <label>凑近看<input type="range" min="0.58" max="4" step="0.01" value="0.58" @input=${({ target }: Event) => {
+    <label>凑近看<input type="range" min="0.58" max="4" step="0.01" value="0.58" @input=${({
+      target,
+    }: Event) => {
       element<HTMLElement>('#table').style.setProperty('--near', (target as HTMLInputElement).value);
     }}></label>
     <h2>故障</h2>
