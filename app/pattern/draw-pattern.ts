@@ -1,4 +1,5 @@
 import { hexToRgb } from '../../lane/colour/lab.ts';
+import { readableCanvas } from '../shell/picture.ts';
 import { luma } from './colour.ts';
 import type { PixelData, SampledColor } from './types.ts';
 
@@ -28,27 +29,31 @@ export function drawPhotoPattern(
   pattern: PixelData,
   view: PhotoView,
 ): void {
-  const { gridW, gridH, cellSize, pixelColors } = pattern;
-  const { highlight, rawPixelColors } = view;
   context.clearRect(0, 0, context.canvas.width, context.canvas.height);
   drawBackground(context, pattern, view.background);
-  const mark = highlight && cellSize >= 4 ? highlightMark(context, highlight, cellSize) : null;
-  for (let gy = 0; gy < gridH; gy++) {
-    for (let gx = 0; gx < gridW; gx++) {
-      const bead = pixelColors[gy][gx];
-      const fill = bead
-        ? highlight && bead.hex !== highlight
-          ? DIMMED
-          : bead.hex
-        : rawPixelColors[gy]?.[gx]?.hex;
-      if (!fill) continue;
-      context.fillStyle = fill;
-      context.fillRect(gx * cellSize, gy * cellSize, cellSize, cellSize);
-      if (bead?.hex === highlight) mark?.(gx * cellSize, gy * cellSize);
-    }
-  }
+  drawCells(context, pattern, view);
+  if (view.highlight && pattern.cellSize >= 4) markHighlight(context, pattern, view.highlight);
   if (view.showGrid) drawGrid(context, pattern);
-  if (view.showCodes && cellSize >= 6) drawCodes(context, pattern, rawPixelColors);
+  if (view.showCodes && pattern.cellSize >= 6) drawCodes(context, pattern, view.rawPixelColors);
+}
+
+/** As a small picture of one pixel a cell, drawn enlarged: many times quicker than a square for each. */
+function drawCells(context: CanvasRenderingContext2D, pattern: PixelData, view: PhotoView): void {
+  const { gridW, gridH, cellSize, pixelColors } = pattern;
+  const { highlight, rawPixelColors } = view;
+  const cells = readableCanvas(gridW, gridH);
+  const picture = cells.createImageData(gridW, gridH);
+  const pixels = new DataView(picture.data.buffer);
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      const isDimmed = bead && highlight && bead.hex !== highlight;
+      const hex = isDimmed ? DIMMED : (bead ?? rawPixelColors[gy]?.[gx])?.hex;
+      if (hex) pixels.setUint32((gy * gridW + gx) * 4, (Number.parseInt(hex.slice(1), 16) << 8) | 255);
+    });
+  });
+  cells.putImageData(picture, 0, 0);
+  context.imageSmoothingEnabled = false;
+  context.drawImage(cells.canvas, 0, 0, gridW * cellSize, gridH * cellSize);
 }
 
 function drawBackground(context: CanvasRenderingContext2D, pattern: PixelData, background: string): void {
@@ -65,19 +70,24 @@ function drawBackground(context: CanvasRenderingContext2D, pattern: PixelData, b
   }
 }
 
-/** Frames a cell of the highlighted colour and marks its corners. */
-function highlightMark(context: CanvasRenderingContext2D, hex: string, size: number) {
+/** Frames the cells of the highlighted colour and marks their corners. */
+function markHighlight(context: CanvasRenderingContext2D, pattern: PixelData, hex: string): void {
+  const { pixelColors, cellSize: size } = pattern;
   const ink = isBright(hex) ? '0,0,0' : '255,255,255';
   const corner = Math.max(1, Math.floor(size * 0.22));
   context.strokeStyle = `rgba(${ink},0.8)`;
+  context.fillStyle = `rgba(${ink},0.55)`;
   context.lineWidth = Math.max(1.5, size * 0.15);
-  return (x: number, y: number): void => {
-    context.strokeRect(x + 0.5, y + 0.5, size - 1, size - 1);
-    context.fillStyle = `rgba(${ink},0.55)`;
-    for (const left of [x, x + size - corner]) {
-      for (const top of [y, y + size - corner]) context.fillRect(left, top, corner, corner);
-    }
-  };
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      if (bead?.hex !== hex) return;
+      const [x, y] = [gx * size, gy * size];
+      context.strokeRect(x + 0.5, y + 0.5, size - 1, size - 1);
+      for (const left of [x, x + size - corner]) {
+        for (const top of [y, y + size - corner]) context.fillRect(left, top, corner, corner);
+      }
+    });
+  });
 }
 
 function drawGrid(context: CanvasRenderingContext2D, { gridW, gridH, cellSize }: PixelData): void {

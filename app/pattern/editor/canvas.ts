@@ -10,7 +10,8 @@ export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCa
 export function renderCanvas(highlightHex: string | null): void {
   const pattern = editor.currentPixelData;
   const context = patternCanvas().getContext('2d');
-  if (!pattern || !context) return;
+  // A record of colours alone belongs to a filter picture, which stays on the canvas.
+  if (!pattern?.gridW || !context) return;
   if (showsPicture(pattern)) drawPixelPicture(context, pattern, highlightHex);
   else {
     drawPhotoPattern(context, pattern, {

@@ -34,7 +34,7 @@ export async function measure() {
   };
 }
 
-async function drawPhoto(width: number, height: number): Promise<File> {
+export async function drawPhoto(width: number, height: number): Promise<File> {
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
   for (let spot = 0; spot < 4000; spot++) {
