@@ -15,6 +15,7 @@ import './pattern/fullscreen/fullscreen.css';
 import './pattern/fullscreen/same-screen.css';
 import './projector/control/page.css';
 import './projector/control/panels.css';
+import './projector/cast/cast-bar.css';
 import './projector/pan-pad.css';
 import './projector/keystone/keystone.css';
 import './beading/guide.css';
@@ -42,6 +43,7 @@ import { startSameScreen } from './pattern/fullscreen/same-screen.ts';
 import { startFullscreen } from './pattern/fullscreen/view.ts';
 import { startProjectorPage } from './projector/control/page.ts';
 import { startProjectorGates } from './projector/gates.ts';
+import { startCast } from './projector/cast/cast.ts';
 import { startKeystoneCalibration } from './projector/keystone/calibration.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
 import { startPanPad } from './projector/pan-pad.ts';
@@ -91,6 +93,7 @@ const STARTS = [
   startKeystone,
   startKeystoneCalibration,
   startPanPad,
+  startCast,
   startServiceWorker,
   startTabs,
   startVersionLabels,

@@ -17,7 +17,7 @@ export function surroundings(): Plugin {
   const mount = (middlewares: Connect.Server) => {
     const host = new Hono()
       .basePath('/api')
-      .route('/phone', createPhones(join(dataFolder(), 'phones')))
+      .route('/phone', createPhones(join(dataFolder(), 'phones'), middlewares))
       .route('/projector-box', createProjectorBoxes())
       .route('/', createCloud());
     const listener = getRequestListener(host.fetch);

@@ -67,6 +67,8 @@ export interface NativeCallbacks {
   __fbOnGridcrop(reply: string | object): void;
   __fbOnCellfix(reply: string | object): void;
   __fbOnReadFail(reply: string | object): void;
+  /** The app that hosts the receiver page has found a phone that casts. */
+  __onCastDiscovered(url: string): void;
   /** The shell may put its own picker here, so callers look it up at each call. */
   openAlbumPicker(callback: (uri: string | null) => void): void;
 }

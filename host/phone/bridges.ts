@@ -67,6 +67,9 @@ const bridges: NativeBridges = {
     setFullscreen: (on) => {
       document.documentElement.dataset.systemBars = on ? 'hidden' : 'shown';
     },
+    startCasting: () => parse(callNow('startCasting')).address ?? '',
+    updateFrame: (pngDataUrl) => void callNow('updateFrame', pngDataUrl),
+    stopCasting: () => void callNow('stopCasting'),
   },
 };
 

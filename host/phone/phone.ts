@@ -1,9 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
 import { sendFile } from '../send-file.ts';
+import { CastServer } from './cast-server.ts';
 import { Drawings } from './drawings.ts';
 
 const ALBUM = fileURLToPath(new URL('./album/', import.meta.url));
@@ -25,8 +27,8 @@ export interface PhoneSettings {
   };
 }
 
-type Phone = { drawings: Drawings; settings: PhoneSettings };
-type Operation = (phone: Phone, ...parameters: never[]) => object;
+type Phone = { drawings: Drawings; cast: CastServer; settings: PhoneSettings };
+type Operation = (phone: Phone, ...parameters: never[]) => object | Promise<object>;
 
 const OPERATIONS: Record<string, Operation> = {
   listDrawings: ({ drawings }) => drawings.listDrawings(),
@@ -42,12 +44,21 @@ const OPERATIONS: Record<string, Operation> = {
   hasPermission: ({ settings }) => ({ granted: settings.albumPermission }),
   cacheImage: (_phone, uri: string) => ({ uri }),
   checkUpdate: ({ settings }) => settings.update,
+  startCasting: async ({ cast }) => ({ address: await cast.start() }),
+  updateFrame: ({ cast }, pngDataUrl: string) => {
+    cast.updateFrame(pngDataUrl);
+    return {};
+  },
+  stopCasting: ({ cast }) => {
+    cast.stop();
+    return {};
+  },
 };
 
 const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
 
 /** The phones that pages run on: each name is a phone of its own, with its own files and settings. */
-export function createPhones(folder: string) {
+export function createPhones(folder: string, pages: RequestListener) {
   const phones = new Map<string, Phone>();
   const phoneOf = (name: string): Phone => {
     const known = phones.get(name);
@@ -55,6 +66,7 @@ export function createPhones(folder: string) {
     if (!/^[\w-]+$/.test(name)) throw new Error(`not a phone's name: ${name}`);
     const phone: Phone = {
       drawings: new Drawings(join(folder, name)),
+      cast: new CastServer(pages),
       settings: {
         failing: [],
         albumPermission: true,
@@ -95,7 +107,7 @@ export function createPhones(folder: string) {
         const phone = phoneOf(name);
         if (phone.settings.failing.includes(operation)) throw new Error(`${operation} was told to fail`);
         const parameters = (await context.req.json()) as never[];
-        return context.json({ ok: true, ...OPERATIONS[operation](phone, ...parameters) });
+        return context.json({ ok: true, ...(await OPERATIONS[operation](phone, ...parameters)) });
       } catch (error) {
         return context.json({ ok: false, error: (error as Error).message });
       }

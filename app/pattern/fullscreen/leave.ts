@@ -3,6 +3,7 @@ import { byId, findById, onPress } from '../../shell/dom.ts';
 import { services } from '../../shell/services.ts';
 import { exitPixelMode, patternCanvas } from '../editor/canvas.ts';
 import { editor } from '../state.ts';
+import { setHidden } from './panels.ts';
 import { fullscreen, resetPerlerView, showsFilterPicture } from './state.ts';
 
 /** Leaves the full screen for the place it was entered from: the editor, or a creative page. */
@@ -77,6 +78,7 @@ function leaveView(): void {
   for (const state of ['perler-mode', 'aux-ss', 'aux-ss-cf', 'aux-ss-draw', 'aux-pan'] as const) {
     setBodyState(state, false);
   }
+  setHidden(false);
   // The style sheet places the canvas again.
   patternCanvas().removeAttribute('style');
   window.CastBridge?.setFullscreen?.(false);
@@ -96,5 +98,6 @@ function redrawFilterPicture(): void {
 
 export function startLeaving(): void {
   services.exitEditorToHome = exitEditorToHome;
+  onPress('perlerExitBtn', exitPerlerMode);
   onPress('backMainBtn', () => exitEditorToHome());
 }

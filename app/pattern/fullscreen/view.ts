@@ -2,6 +2,7 @@ import { inBodyState, setBodyState } from '../../shell/body-state.ts';
 import { byId, findById, onPress } from '../../shell/dom.ts';
 import { afterDrawing } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
+import { saveDrawing } from '../drawings/store.ts';
 import { patternCanvas } from '../editor/canvas.ts';
 import { editor } from '../state.ts';
 import { fitPicture } from './fit.ts';
@@ -110,6 +111,9 @@ function bindPinch(canvas: HTMLCanvasElement): void {
 export function startFullscreen(): void {
   Object.assign(services, { enterPerlerFullscreen, fitCanvasToScreen, applyTransform });
   onPress('startPerlerBtn', startPerlerView);
+  onPress('perlerSaveBtn', () => {
+    if (patternCanvas().width && patternCanvas().height) saveDrawing();
+  });
   bindPinch(patternCanvas());
   addEventListener('resize', fitCanvasToScreen);
 }

@@ -1,0 +1,40 @@
+import { byId, onPress } from '../../shell/dom.ts';
+
+const FRAME_EVERY_MS = 1000;
+
+let isCastStarted = false;
+
+function showCast(started: boolean, label: string): void {
+  isCastStarted = started;
+  const button = byId('castBtn', HTMLButtonElement);
+  button.textContent = label;
+  button.classList.toggle('miss', started);
+  byId('castBar', HTMLElement).hidden = !started;
+}
+
+function startOrStop(): void {
+  if (isCastStarted) {
+    window.CastBridge?.stopCasting?.();
+    showCast(false, '投屏');
+    return;
+  }
+  const address = window.CastBridge?.startCasting?.();
+  if (!address) return;
+  showCast(true, '停止');
+  byId('castAddress', HTMLElement).textContent = address;
+}
+
+function handOverFrame(): void {
+  const canvas = byId('pixelCanvas', HTMLCanvasElement);
+  if (isCastStarted && canvas.width) window.CastBridge?.updateFrame?.(canvas.toDataURL());
+}
+
+/** Shows the canvas in the browser of another screen, through a small server that the phone opens. */
+export function startCast(): void {
+  onPress('castBtn', startOrStop);
+  onPress('castStopBtn', () => {
+    window.CastBridge?.stopCasting?.();
+    showCast(false, '📺 投屏');
+  });
+  setInterval(handOverFrame, FRAME_EVERY_MS);
+}
