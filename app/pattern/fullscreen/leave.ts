@@ -30,10 +30,12 @@ export function exitPerlerMode(): void {
   if (!origin) return;
   hideEditor();
   setBodyState('filter-mode', false);
-  if (origin === 'draw') reopenDrawPage();
-  else findById(origin === 'cf' ? 'calligraphyDialog' : 'ghPage', HTMLElement)?.classList.add('open');
+  findById(ORIGIN_PAGES[origin], HTMLElement)?.classList.add('open');
   if (origin === 'cf') setBodyState('cf-open', true);
+  if (origin === 'draw') refreshDrawPage();
 }
+
+const ORIGIN_PAGES = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' };
 
 function cancelCalibration(): void {
   try {
@@ -43,13 +45,12 @@ function cancelCalibration(): void {
   }
 }
 
-function reopenDrawPage(): void {
+function refreshDrawPage(): void {
   try {
     services.dwRestoreFill?.();
     services.openDrawPage?.();
   } catch (error) {
     console.warn('[fullscreen]', error);
-    findById('drawPage', HTMLElement)?.classList.add('open');
   }
 }
 

@@ -44,7 +44,8 @@ export function fitCanvasToScreen(): void {
     { width: innerWidth, height: innerHeight },
     {
       listWidth: byId('perlerColorPanel', HTMLElement).offsetWidth,
-      toolbarHeight: heightOf('perlerToolbar'),
+      // In a lying phone the toolbar is as high as the window, and stands beside the picture.
+      toolbarHeight: innerWidth > innerHeight ? 0 : heightOf('perlerToolbar'),
       topbarHeight: isDrawLayout ? heightOf('auxTopbar') : 0,
       legendHeight: isDrawLayout ? heightOf('auxDrawLegend') : 0,
     },

@@ -1,0 +1,76 @@
+import { expect, test, vi } from 'vitest';
+import { chooseFile, drag, drawnPicture, openApp } from '../../shell/testing.ts';
+
+const box = '/api/projector-box/keystone';
+
+/** Opens the app beside a box that it knows, with a picture of four colours on the full screen. */
+async function openFullscreen(): Promise<Window & typeof globalThis> {
+  const { code } = await (await fetch(box)).json();
+  const link = new URLSearchParams(code.split('?')[1]);
+  localStorage.setItem('zqlt_notify_url', link.get('notify') ?? '');
+  localStorage.setItem('zqlt_frame_url', link.get('frame') ?? '');
+  localStorage.setItem('zqlt_proj_token', link.get('token') ?? '');
+  return openApp('keystone');
+}
+
+async function showPicture(app: Window): Promise<void> {
+  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
+  const colors = { r: '#FF0000', k: '#000000', w: '#FFFFFF', b: '#0000FF' };
+  chooseFile(find('#fileInput') as HTMLInputElement, await drawnPicture(['rk', 'wb'], colors, 64));
+  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  find('#startPerlerBtn').click();
+}
+
+test('the box shows the picture on the corners that the user has dragged', async () => {
+  const app = await openFullscreen();
+  await showPicture(app);
+  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
+  const middle = (selector: string): [number, number] => {
+    const { left, top, width, height } = find(selector).getBoundingClientRect();
+    return [left + width / 2, top + height / 2];
+  };
+  find('#keystoneBtn').click();
+  const [x, y] = middle('#kh0');
+  await drag([x, y], [x + 20, y + 10], [x + 40, y + 20]);
+  find('#keystoneDoneBtn').click();
+  const shown = find('#pixelCanvas').getBoundingClientRect();
+  expect(middle('#kh0')[0]).toBe(0); // put away
+
+  const { frames } = await (await fetch(box)).json();
+  find('#projectBtn').click();
+  await vi.waitFor(async () => expect((await (await fetch(box)).json()).frames).toBe(frames + 1));
+  const frame = await createImageBitmap(await (await fetch(`${box}/frame`)).blob());
+  expect([frame.width, frame.height]).toEqual([Math.round(shown.width), Math.round(shown.height)]);
+
+  const context = new OffscreenCanvas(frame.width, frame.height).getContext('2d');
+  context?.drawImage(frame, 0, 0);
+  const colourAt = (right: number, down: number) =>
+    [...(context?.getImageData(right, down, 1, 1).data ?? [])].slice(0, 3).map((value) => value > 128);
+  expect(colourAt(5, 5)).toEqual([false, false, false]); // outside the picture
+  expect(colourAt(48, 30)).toEqual([true, false, false]);
+  expect(colourAt(10, frame.height - 10)).toEqual([true, true, true]);
+  expect(colourAt(frame.width - 10, frame.height - 10)).toEqual([false, false, true]);
+});
+
+test('saved corners outlive the app, a cancelled change does not, and the way home forgets them', async () => {
+  const saved = localStorage.getItem('zqlt_keystone');
+  const app = await openFullscreen();
+  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
+  expect(find('#keystoneBtn').className).toContain('keystone-active');
+  expect(localStorage.getItem('zqlt_keystone')).toBe(saved);
+
+  await showPicture(app);
+  expect(localStorage.getItem('zqlt_keystone')).toBeNull(); // a new picture starts flat
+  const flat = find('#pixelCanvas').style.transform;
+  find('#keystoneBtn').click();
+  const { left, top } = find('#kh2').getBoundingClientRect();
+  await drag([left + 26, top + 26], [left, top]);
+  find('#keystoneCancelBtn').click();
+  expect(find('#pixelCanvas').style.transform).toBe(flat);
+
+  find('#panRight').dispatchEvent(new PointerEvent('pointerdown'));
+  find('#panRight').dispatchEvent(new PointerEvent('pointerup'));
+  expect(localStorage.getItem('zqlt_pan')).toBe('{"x":12,"y":0}');
+  app.__appHandleBack?.();
+  expect(localStorage.getItem('zqlt_pan')).toBeNull();
+});
