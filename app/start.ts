@@ -18,6 +18,7 @@ import './projector/control/panels.css';
 import './projector/cast/cast-bar.css';
 import './projector/pan-pad.css';
 import './projector/keystone/keystone.css';
+import './pattern/drawings/drawings.css';
 import './beading/guide.css';
 import './beading/sheets.css';
 import { startBeadingGuide } from './beading/guide.ts';
@@ -25,6 +26,7 @@ import { startBanner } from './home/banner/banner.ts';
 import { startHome } from './home/home.ts';
 import { startTutorial } from './home/tutorial/tutorial.ts';
 import { startAlbumPicker } from './pattern/album-picker.ts';
+import { startDrawings } from './pattern/drawings/drawings.ts';
 import './recognition/source/source.css';
 import './recognition/check-grid/check-grid.css';
 import './recognition/colour-check/colour-check.css';
@@ -87,6 +89,7 @@ const STARTS = [
   startColourCheck,
   startReadFail,
   startBeadingGuide,
+  startDrawings,
   startFrameSender,
   startProjectorPage,
   startProjectorGates,

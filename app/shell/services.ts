@@ -102,6 +102,13 @@ export interface Services {
   exitFilter(): void;
   renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
   applyFilterRender(filter: FilterKind): void;
+  /** Calls back once the font can be drawn with, or can't be had. */
+  loadFont(name: string, onReady: () => void): void;
+  /** Shows a finished sheet as it is. */
+  drawCalligraphyDirect(sheet: Picture): void;
+  /** Draws the loaded filter picture in the four colours that are set. */
+  applyFourColorRestore(): void;
+  applyFourColorRender(keepColors: boolean): void;
   showCalligraphyPanel(): void;
   /** Draws the current calligraphy sheet anew, after a change of its settings. */
   cfLiveRerender(): void;

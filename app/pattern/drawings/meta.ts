@@ -44,7 +44,7 @@ const pixelData = v.pipe(
     colorMap: v.record(v.string(), v.object({ name: v.string(), hex: v.string(), count: v.number() })),
     gridW: side,
     gridH: side,
-    cellSize: v.pipe(v.number(), v.minValue(1)),
+    cellSize: or(v.pipe(v.number(), v.minValue(1)), 14),
     blockSize: orNothing(v.number()),
   }),
   v.transform(({ pixelColors, colorMap, blockSize, ...saved }): PixelData => {
@@ -104,6 +104,11 @@ const drawingMeta = v.object({
   boardSize: orNothing(side),
   anchorPos: orNothing(v.picklist(['tl', 'tc', 'tr', 'mid'])),
 });
+
+export function readPattern(saved: unknown): PixelData | null {
+  const result = v.safeParse(pixelData, saved);
+  return result.success ? result.output : null;
+}
 
 /** Null when this is no metadata at all. */
 export function readMeta(saved: unknown): DrawingMeta | null {

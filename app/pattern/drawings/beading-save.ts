@@ -1,0 +1,109 @@
+import { myToast } from '../../shell/feedback.ts';
+import { type BeadingProgress, type BeadingSession, beadingRun } from '../beading-run.ts';
+import type { PixelData } from '../types.ts';
+import { USE_FILE_STORAGE } from './files.ts';
+import {
+  announceDrawings,
+  encodePicture,
+  restoreDrawingMeta,
+  saveDrawingMeta,
+  saveDrawingPicture,
+} from './store.ts';
+
+const CELL = 16;
+
+/** Saves how far a beading has come: the first time as a new drawing, then into the same. */
+export function saveBeadingState(progress: BeadingProgress): void {
+  const session = beadingRun.__beadingSession;
+  if (!USE_FILE_STORAGE || !session) {
+    myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
+    return;
+  }
+  const pattern = unmirroredPattern(session, progress.mirrored);
+  const isFirst = beadingRun.__bdDrawingTs === null;
+  // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
+  beadingRun.__bdDrawingTs ??= addDrawing(pattern);
+  if (!beadingRun.__bdDrawingTs) return;
+  try {
+    saveProgress(beadingRun.__bdDrawingTs, session, pattern, progress);
+    myToast(isFirst ? '✅ 已保存，图纸标记为「拼豆中」' : '✅ 拼豆进度已更新');
+  } catch (error) {
+    console.warn('[drawings]', error);
+    myToast('进度保存失败');
+  }
+  if (isFirst) announceDrawings();
+}
+
+/** The new drawing's time; null when it could not be made, which the user has been told. */
+function addDrawing(pattern: PixelData): string | null {
+  const canvas = bdCleanShot(pattern);
+  const png = encodePicture(canvas);
+  const ts = String(Date.now());
+  try {
+    if (png) return saveDrawingPicture(ts, canvas, png) ? ts : null;
+    myToast('图纸数据缺失，无法保存');
+  } catch (error) {
+    alert(`保存出错: ${(error as Error).message}`);
+  }
+  return null;
+}
+
+/** Keeps what the drawing's metadata says besides; without a pattern there it is written anew. */
+function saveProgress(
+  ts: string,
+  { boardSize, anchorPos }: BeadingSession,
+  pattern: PixelData,
+  progress: BeadingProgress,
+): void {
+  const saved = restoreDrawingMeta(ts);
+  saveDrawingMeta(ts, {
+    ...(saved?.pixelData ? saved : { mode: 'perler', status: 'draft', pixelData: pattern }),
+    inBeading: true,
+    progress,
+    boardSize,
+    anchorPos,
+  });
+}
+
+/** The session's pattern as it was before the guide turned it. */
+function unmirroredPattern(session: BeadingSession, mirrored: boolean): PixelData {
+  const { pixelGrid, colorMap, gridW, gridH } = session;
+  const bead = (hex: string | null) => (hex ? { hex, name: colorMap.get(hex)?.name ?? hex } : null);
+  return {
+    pixelColors: pixelGrid.map((row) => (mirrored ? [...row].reverse() : row).map(bead)),
+    colorMap,
+    gridW,
+    gridH,
+    cellSize: CELL,
+    blockSize: 0,
+  };
+}
+
+/** The pattern alone, as squares on white. */
+function bdCleanShot({ pixelColors, gridW, gridH }: PixelData): HTMLCanvasElement {
+  const canvas = document.createElement('canvas');
+  canvas.width = gridW * CELL;
+  canvas.height = gridH * CELL;
+  const context = canvas.getContext('2d') as CanvasRenderingContext2D;
+  context.fillStyle = '#ffffff';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      if (!bead) return;
+      context.fillStyle = bead.hex;
+      context.fillRect(gx * CELL, gy * CELL, CELL, CELL);
+    });
+  });
+  context.strokeStyle = 'rgba(0,0,0,0.08)';
+  context.beginPath();
+  for (let gx = 0; gx <= gridW; gx++) {
+    context.moveTo(gx * CELL + 0.5, 0);
+    context.lineTo(gx * CELL + 0.5, canvas.height);
+  }
+  for (let gy = 0; gy <= gridH; gy++) {
+    context.moveTo(0, gy * CELL + 0.5);
+    context.lineTo(canvas.width, gy * CELL + 0.5);
+  }
+  context.stroke();
+  return canvas;
+}

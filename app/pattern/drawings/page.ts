@@ -1,0 +1,187 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import emptyPicture from '../../look/art/empty.svg';
+import { byId, onPress } from '../../shell/dom.ts';
+import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
+import { createPace } from '../../shell/pace.ts';
+import { services } from '../../shell/services.ts';
+import { beadTotal } from '../counts.ts';
+import type { DrawingMeta, DrawingMode } from './meta.ts';
+import { restoreDrawing } from './restore.ts';
+import {
+  deleteDrawing,
+  drawingTs,
+  loadFilesAsDataUrls,
+  loadSavedDrawings,
+  restoreDrawingMeta,
+  type SavedDrawing,
+} from './store.ts';
+
+type Status = 'todo' | 'doing' | 'done';
+
+/** What a card shows of a drawing. */
+interface Card {
+  drawing: SavedDrawing;
+  mode: DrawingMode | 'image';
+  status: Status;
+  figures: { colors: number; beads: number; size: string } | null;
+}
+
+const BADGES: Record<Status, string> = { todo: '待拼', doing: '正在拼', done: '已拼' };
+
+let cards: Card[] = [];
+let pictures = new Map<string, string>();
+const filter = { mode: 'all', status: 'all' };
+/** The tab over which the page was opened. */
+let dwOpenTab = 'home';
+let latestReading = 0;
+
+/** Reads the drawings anew. What is shown stays until all are read. */
+async function renderMyDrawingsPage(): Promise<void> {
+  const reading = ++latestReading;
+  const pace = createPace();
+  const drawings = loadSavedDrawings();
+  const read: Card[] = [];
+  for (const drawing of drawings) {
+    read.push(readCard(drawing));
+    await pace();
+    if (reading !== latestReading) return;
+  }
+  cards = read;
+  showCards();
+
+  const added = drawings.filter(({ name }) => !pictures.has(name));
+  const loaded = await loadFilesAsDataUrls(added);
+  if (reading !== latestReading) return;
+  const known = pictures;
+  pictures = new Map(drawings.map(({ name }) => [name, known.get(name) ?? '']));
+  added.forEach(({ name }, at) => void pictures.set(name, loaded[at]));
+  showCards();
+}
+
+function readCard(drawing: SavedDrawing): Card {
+  const ts = drawingTs(drawing.name);
+  const meta: DrawingMeta | null = ts ? restoreDrawingMeta(ts) : null;
+  const pattern = meta?.pixelData;
+  return {
+    drawing,
+    mode: meta?.mode ?? 'image',
+    status: meta?.inBeading ? 'doing' : 'todo',
+    figures: pattern
+      ? {
+          colors: pattern.colorMap.size,
+          beads: beadTotal(pattern.colorMap),
+          size: `${pattern.gridW}×${pattern.gridH}`,
+        }
+      : null,
+  };
+}
+
+function showCards(): void {
+  const count = (id: string, status?: Status) => {
+    const counted = status ? cards.filter((card) => card.status === status) : cards;
+    byId(id, HTMLElement).textContent = String(counted.length);
+  };
+  count('mdpStDone', 'done');
+  count('mdpStDoing', 'doing');
+  count('mdpStTodo', 'todo');
+  count('mdpStAll');
+
+  const search = byId('mdpSearch', HTMLInputElement).value.trim();
+  const shown = cards.filter(
+    ({ drawing, mode, status }) =>
+      (filter.mode === 'all' || filter.mode === mode) &&
+      (filter.status === 'all' || filter.status === status) &&
+      drawing.title.includes(search),
+  );
+  const nothing = html`
+    <div class="empty">
+      <img src=${emptyPicture} alt="">
+      <b>${cards.length ? '这个筛选下还没有图纸' : '还没有保存的图纸'}</b>
+      <span class="soft">去首页创作，点「保存」即可收藏到这里</span>
+    </div>`;
+  render(shown.length ? shown.map(cardOf) : nothing, byId('myDrawingsPageGrid', HTMLElement));
+}
+
+function cardOf({ drawing, status, figures }: Card): TemplateResult {
+  const { name, title, mtime } = drawing;
+  const picture = pictures.get(name);
+  const open = () => {
+    // The drawing comes up once its picture is decoded, after this page has gone.
+    void restoreDrawing(name);
+    hideMyDrawingsPage();
+  };
+  const remove = (event: Event) => {
+    event.stopPropagation();
+    deleteDrawing(name);
+  };
+  return html`
+    <div class="work" @click=${open}>
+      ${picture ? html`<img src=${picture} alt="">` : html`<div class="blank"></div>`}
+      <span class="badge ${status}">${BADGES[status]}</span>
+      <button class="remove" aria-label="删除" @click=${remove}><i class="ico ico-close">✕</i></button>
+      <b>${title || '图纸'}</b>
+      <span class="soft num">
+        ${
+          figures
+            ? html`
+                <i class="ico ico-brush">🎨 </i>${figures.colors} <span class="bead"></span><span class="sign">◉ </span>${figures.beads}
+                <i class="ico ico-grid">▦ </i>${figures.size}`
+            : dwDateStr(mtime) || '图纸'
+        }
+      </span>
+    </div>`;
+}
+
+/** Month and day; phones tell the time in milliseconds or in seconds. */
+export function dwDateStr(mtime: number | undefined): string {
+  const date = new Date(mtime && mtime <= 1e12 ? mtime * 1000 : (mtime ?? Number.NaN));
+  const two = (value: number) => String(value).padStart(2, '0');
+  return Number.isNaN(date.getTime()) ? '' : `${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+}
+
+function showMyDrawingsPage(): void {
+  dwOpenTab = document.querySelector<HTMLElement>('#bottomTabBar .tab.on')?.dataset.tab ?? 'home';
+  void renderMyDrawingsPage();
+  byId('myDrawingsPage', HTMLElement).classList.add('active');
+}
+
+function hideMyDrawingsPage(): void {
+  closeLayer('myDrawingsPage');
+  if (dwOpenTab !== 'my') services.resetBottomTab?.();
+}
+
+/** Starts something new, as the home panel of this id does. */
+function leaveFor(panel: string): void {
+  closeLayer('myDrawingsPage');
+  services.resetBottomTab?.();
+  byId(panel, HTMLElement).click();
+}
+
+/** Chips of which one is chosen. */
+function bindChips(id: string, choose: (chip: HTMLElement) => void): void {
+  const chips = byId(id, HTMLElement).querySelectorAll<HTMLElement>('.chip');
+  for (const chip of chips) {
+    chip.addEventListener('click', () => {
+      for (const other of chips) other.classList.toggle('on', other === chip);
+      choose(chip);
+      showCards();
+    });
+  }
+}
+
+export function startDrawingsPage(): void {
+  Object.assign(services, { showMyDrawingsPage, hideMyDrawingsPage });
+  document.addEventListener('drawingsChanged', () => {
+    if (isLayerOpen('myDrawingsPage')) void renderMyDrawingsPage();
+  });
+  onPress('myDrawingsPageBack', hideMyDrawingsPage);
+  onPress('mdpCalc', () => leaveFor('photoUploadPanel'));
+  onPress('mdpUpload', () => leaveFor('pixelUploadPanel'));
+  byId('mdpSearch', HTMLInputElement).addEventListener('input', showCards);
+  bindChips('dwModes', ({ dataset }) => {
+    filter.mode = dataset.m ?? 'all';
+  });
+  bindChips('dwStatus', ({ dataset }) => {
+    filter.status = dataset.s ?? 'all';
+  });
+}

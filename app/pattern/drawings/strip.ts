@@ -1,0 +1,49 @@
+import { html, render } from 'lit-html';
+import { byId, onPress } from '../../shell/dom.ts';
+import { services } from '../../shell/services.ts';
+import { restoreDrawing } from './restore.ts';
+import { deleteDrawing, loadFilesAsDataUrls, loadSavedDrawings, type SavedDrawing } from './store.ts';
+
+const LATEST = 3;
+
+/** Shows the latest drawings under the home panels. */
+function renderMyDrawings(): void {
+  const drawings = loadSavedDrawings();
+  const latest = drawings.slice(0, LATEST);
+  byId('myDrawings', HTMLElement).hidden = false;
+  byId('myDrawingsMoreBtn', HTMLElement).hidden = drawings.length <= LATEST;
+  showLatest(latest, []);
+  if (!latest.length) return;
+  void loadFilesAsDataUrls(latest).then((pictures) => showLatest(latest, pictures));
+  setTimeout(bringIntoView, 100);
+}
+
+function showLatest(drawings: SavedDrawing[], pictures: string[]): void {
+  const remove = (name: string) => (event: Event) => {
+    event.stopPropagation();
+    deleteDrawing(name);
+  };
+  const item = ({ name, title }: SavedDrawing, at: number) => html`
+    <div class="work" @click=${() => restoreDrawing(name)}>
+      ${pictures[at] ? html`<img src=${pictures[at]} alt="">` : html`<div class="blank"></div>`}
+      <button class="remove" aria-label="删除" @click=${remove(name)}><i class="ico ico-close">🗑</i></button>
+      <b>${title || '图纸'}</b>
+    </div>`;
+  const nothing = html`
+    <p class="none">还没有保存的图纸<br><span class="soft">在拼豆模式下点击保存按钮即可收藏</span></p>`;
+  render(drawings.length ? drawings.map(item) : nothing, byId('myDrawingsGrid', HTMLElement));
+}
+
+function bringIntoView(): void {
+  const strip = byId('myDrawings', HTMLElement);
+  if (strip.getBoundingClientRect().top > window.innerHeight) {
+    strip.scrollIntoView({ behavior: 'smooth', block: 'center' });
+  }
+}
+
+export function startDrawingsStrip(): void {
+  services.renderMyDrawings = renderMyDrawings;
+  document.addEventListener('drawingsChanged', renderMyDrawings);
+  onPress('myDrawingsMoreBtn', () => services.showMyDrawingsPage?.());
+  renderMyDrawings();
+}
