@@ -29,7 +29,7 @@ export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad
   function pushFrame(force: boolean): void {
     if (_pushBusy) {
       _pushPending = true;
-    } else if (!force && performance.now() - _lastPushTime < SPACING_MS) {
+    } else if (!force && (_pushPending || performance.now() - _lastPushTime < SPACING_MS)) {
       _pushPending = true;
       _scheduleNextPush();
     } else if (isOpen()) {

@@ -1,0 +1,99 @@
+import { expect, test } from 'vitest';
+import type { BeadingSession } from '../../pattern/beading-run.ts';
+import { openingState, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
+import { untouchedCalibration } from '../records.ts';
+import { _boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
+import { _renderFrame } from './render.ts';
+import { _solveUnitToQuad, _warpPt, calibratedBoard } from './warp.ts';
+
+const COLORS: Record<string, string> = { r: '#FF0000', g: '#00FF00', b: '#0000FF' };
+
+function sessionOf(rows: string[], boardSize: number): BeadingSession {
+  const colorMap: BeadingSession['colorMap'] = new Map();
+  const pixelGrid = rows.map((row) =>
+    [...row].map((letter) => {
+      const hex = COLORS[letter];
+      if (!hex) return null;
+      colorMap.set(hex, { hex, name: letter, count: (colorMap.get(hex)?.count ?? 0) + 1 });
+      return hex;
+    }),
+  );
+  return { pixelGrid, colorMap, gridW: rows[0].length, gridH: rows.length, anchorPos: 'mid', boardSize };
+}
+
+function project(
+  rows: string[],
+  rs: Partial<ScreenSettings>,
+  change: (page: ProjectorPageState) => void = () => {},
+) {
+  const session = sessionOf(rows, 9);
+  const page = { ...openingState(session, untouchedCalibration()), connected: false };
+  Object.assign(page.rs, rs);
+  change(page);
+  const canvas = new OffscreenCanvas(FRAME_W, FRAME_H);
+  const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
+  _renderFrame(context, page, { grid: session.pixelGrid, gridW: session.gridW, gridH: session.gridH });
+  const board = calibratedBoard(_boardGeometry(page.calib, 150), page.calib);
+  /** What the light says on each peg: the letter of its colour, or a dot for none. */
+  return Array.from({ length: 9 }, (_, row) =>
+    Array.from({ length: 9 }, (_, column) => {
+      const { x, y } = _warpPt(board, (column + 0.5) / 9, (row + 0.5) / 9);
+      const [red, green, blue] = context.getImageData(Math.floor(x), Math.floor(y), 1, 1).data;
+      if (Math.max(red, green, blue) - Math.min(red, green, blue) < 100) return '.'; // also the white edge
+      return red > green && red > blue ? 'r' : green > blue ? 'g' : 'b';
+    }).join(''),
+  );
+}
+
+const DARK = '.........';
+
+test('however the pattern is turned, mirrored or warped, every bead meets its peg', () => {
+  const flag = ['rgb', 'r..', 'r..', 'b..'];
+  const upright = [DARK, DARK, '...rgb...', '...r.....', '...r.....', '...b.....', DARK, DARK, DARK];
+  const turned = [DARK, DARK, '..brrr...', '.....g...', '.....b...', DARK, DARK, DARK, DARK];
+  const mirrored = [DARK, DARK, '..rrrb...', '..g......', '..b......', DARK, DARK, DARK, DARK];
+  expect(project(flag, {})).toEqual(upright);
+  expect(project(flag, { rotate: 90 })).toEqual(turned);
+  expect(project(flag, { rotate: 90, mirror: true })).toEqual(mirrored);
+  const bent = project(flag, { rotate: 90, mirror: true }, ({ calib }) => {
+    calib.nine[0] = { dx: 0.4, dy: 0.2 };
+    calib.nine[8] = { dx: 0.5, dy: 1 };
+  });
+  expect(bent).toEqual(mirrored);
+});
+
+test('the colour in hand shines, the others are darkened or hidden, and the ones done step back', () => {
+  const row = ['rgb'];
+  const light = (change: (page: ProjectorPageState) => void, rs = {}) =>
+    project(row, rs, change)[4].slice(3, 6);
+  const second = (page: ProjectorPageState) => {
+    page.curIndex = 1;
+  };
+  expect(light(second)).toBe('.g.');
+  expect(light(second, { colorMode: 'custom', customColor: '#ff2d92' })).toBe('.r.');
+  expect(light(({ doneColors }) => doneColors.add('#00ff00'))).toBe('r.b');
+});
+
+test.each([
+  ['104 with legend', {}, 150, { cell: 5, ox: 65, oy: 40 }],
+  ['104 alone', {}, 0, { cell: 5, ox: 140, oy: 40 }],
+  ['a small board keeps its pitch', { board: 52 }, 150, { cell: 5, ox: 195, oy: 170 }],
+  ['a large one shrinks', { customOn: true, cols: 200, rows: 200 }, 150, { cell: 3, ox: 25, oy: 0 }],
+  ['a wide one', { customOn: true, cols: 150, rows: 100 }, 150, { cell: 4, ox: 25, oy: 100 }],
+  ['box at 50 %', {}, 300, { cell: 4, ox: 42, oy: 92 }],
+  ['box at 20 %', {}, 750, { cell: 1, ox: -27, oy: 248 }],
+])('the board lies in the frame: %s', (_, calib, reserve, expected) => {
+  const { calib: opened } = openingState(sessionOf(['r'], 104), untouchedCalibration());
+  expect(_boardGeometry({ ...opened, ...calib }, reserve)).toMatchObject(expected);
+});
+
+test('corners on one line have no warp', () => {
+  expect(
+    _solveUnitToQuad([
+      { x: 0, y: 0 },
+      { x: 8, y: 0 },
+      { x: 4, y: 4 },
+      { x: 0, y: 8 },
+    ]),
+  ).toBe(null);
+});

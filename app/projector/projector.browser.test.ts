@@ -1,0 +1,82 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import type { BoxState } from '../../host/projector-box/box.ts';
+import { FRAME_H, FRAME_W, lightOnTable, pegboard, pixelOnPeg } from '../../host/projector-box/light.ts';
+import { readableCanvas } from '../shell/picture.ts';
+import { chooseFile, drawnPicture, openApp } from '../shell/testing.ts';
+
+const app = await openApp('projector');
+const BOX = '/api/projector-box/projector';
+const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const isOpen = () => find('#pcPage').classList.contains('active');
+const boxState = async (): Promise<BoxState> => (await fetch(BOX)).json();
+const tellBox = (settings: object) =>
+  fetch(`${BOX}/settings`, { method: 'PATCH', body: JSON.stringify(settings) });
+const lastToast = () => [...app.document.querySelectorAll('.toast')].at(-1)?.textContent;
+
+const scan = (choice: 'box' | '') =>
+  vi.waitFor(() => find(`#phoneScanner button[value="${choice}"]`).click());
+
+/** The pegs of a 52 × 52 board that get this much light, by rows. */
+async function litPegs(brightness: number): Promise<string> {
+  const picture = await createImageBitmap(await (await fetch(`${BOX}/frame`)).blob());
+  const frame = readableCanvas(FRAME_W, FRAME_H);
+  frame.drawImage(picture, 0, 0);
+  const light = lightOnTable((await boxState()).picture, 'straight');
+  const pegs: string[] = [];
+  for (let row = 0; row < 52; row++) {
+    let lit = '';
+    for (let column = 0; column < 52; column++) {
+      const { x, y } = pixelOnPeg(light, pegboard(52), column, row);
+      lit += Math.max(...frame.getImageData(x, y, 1, 1).data.slice(0, 3)) > brightness ? '#' : ' ';
+    }
+    pegs.push(lit.trimEnd());
+  }
+  return pegs.join('\n').trim();
+}
+
+beforeAll(async () => {
+  find<HTMLSelectElement>('#sizeSelect').value = '16';
+  const photo = await drawnPicture(['ry', 'rr'], { r: '#FF0000', y: '#FFDD00' }, 64);
+  chooseFile(find('#fileInput'), photo);
+  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  const { services } = await app.eval(`import('/app/shell/services.ts')`);
+  services.openBeadingPage({ boardSize: 52 });
+});
+
+test('from the guide through the code to the board: every bead is lit on its peg, and the remote goes on', async () => {
+  find('#bdFlat').click();
+  await scan('box');
+  await vi.waitFor(() => expect(lastToast()).toBe('已投影'));
+  const block = (columns: number, rows: number, indent: number) =>
+    Array(rows)
+      .fill(' '.repeat(indent) + '#'.repeat(columns))
+      .join('\n')
+      .trim();
+  expect(await litPegs(120)).toBe(block(16, 16, 18));
+
+  const { frames } = await boxState();
+  for (const key of ['down', 'down', 'ok']) await fetch(`${BOX}/press/${key}`, { method: 'POST' });
+  await vi.waitFor(() => expect(lastToast()).toBe('已完成 1/2 色'));
+  expect([...app.document.querySelectorAll('#pcPage .colours b')].map((code) => code.textContent)).toEqual([
+    '全亮',
+    expect.not.stringContaining('✓'),
+    expect.stringContaining('✓'),
+  ]);
+  await vi.waitFor(async () => expect((await boxState()).frames).toBeGreaterThan(frames));
+});
+
+test('a box that no longer takes the token is forgotten, and a scan given up opens nothing', async () => {
+  find('#pcPage .back').click();
+  await vi.waitFor(async () => expect((await boxState()).passthrough).toBe(false));
+  await tellBox({ refusing: true });
+  find('#bdFlat').click();
+  await scan('');
+  await vi.waitFor(() => expect(lastToast()).toBe('已取消扫码'));
+  expect(isOpen()).toBe(false);
+  expect(app.localStorage.getItem('zqlt_frame_url')).toBe(null);
+
+  find('#bdFlat').click();
+  await scan('box');
+  await vi.waitFor(() => expect(lastToast()).toBe('连接投影失败：确认投影已开机且与手机同 Wi-Fi'));
+  expect(isOpen()).toBe(false);
+});
