@@ -27,8 +27,9 @@ function bindPanBtn(id: string, right: number, down: number): void {
   };
   button.addEventListener('pointerdown', (event) => {
     event.preventDefault();
-    // A finger keeps its button otherwise, and leaving it would go unnoticed.
-    if (button.hasPointerCapture(event.pointerId)) button.releasePointerCapture(event.pointerId);
+    // A finger holds on to what it has touched: let go, or leaving the button goes unnoticed.
+    const touched = event.target as HTMLElement;
+    if (touched.hasPointerCapture(event.pointerId)) touched.releasePointerCapture(event.pointerId);
     clearInterval(repetition);
     button.classList.add('active');
     step();

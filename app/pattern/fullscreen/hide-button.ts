@@ -40,45 +40,51 @@ function place(button: HTMLElement, left: number, top: number): void {
 function autoAdjustHideBtn(): void {
   if (areControlsHidden()) return;
   const button = byId('perlerHideBtn', HTMLElement);
-  const panels = getHideBtnTargets()
+  const panels = [...getHideBtnTargets(), byId('bottomTabBar', HTMLElement)]
     .map((panel) => panel.getBoundingClientRect())
     .filter(({ width }) => width > 0);
   const spot = freeSpot(button.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, panels);
   if (spot) place(button, spot.left, spot.top);
 }
 
+function toggleControls(): void {
+  if (!areControlsHidden()) {
+    hideAllPerlerButtons();
+    return;
+  }
+  showAllPerlerButtons();
+  setTimeout(autoAdjustHideBtn, 50);
+}
+
 /** A press hides or shows the controls; a drag moves the button out of the way. */
 export function startHideButton(): void {
   const button = byId('perlerHideBtn', HTMLElement);
-  let press: { x: number; y: number; left: number; top: number } | null = null;
-  let moved = false;
+  let press: { x: number; y: number; left: number; top: number; moved: boolean } | null = null;
 
   button.addEventListener('pointerdown', (event) => {
     const { left, top } = button.getBoundingClientRect();
-    press = { x: event.clientX, y: event.clientY, left, top };
-    moved = false;
+    press = { x: event.clientX, y: event.clientY, left, top, moved: false };
     button.setPointerCapture(event.pointerId);
   });
   button.addEventListener('pointermove', (event) => {
     if (!press) return;
     const [right, down] = [event.clientX - press.x, event.clientY - press.y];
-    moved ||= Math.max(Math.abs(right), Math.abs(down)) > DRAG_STARTS;
-    if (!moved) return;
+    press.moved ||= Math.max(Math.abs(right), Math.abs(down)) > DRAG_STARTS;
+    if (!press.moved) return;
     button.classList.add('dragging');
     place(button, press.left + right, press.top + down);
   });
-  for (const end of ['pointerup', 'pointercancel']) {
-    button.addEventListener(end, () => {
-      press = null;
-      button.classList.remove('dragging');
-    });
-  }
-  button.addEventListener('click', () => {
-    if (moved) return;
-    if (!areControlsHidden()) hideAllPerlerButtons();
-    else {
-      showAllPerlerButtons();
-      setTimeout(autoAdjustHideBtn, 50);
-    }
+  const release = () => {
+    press = null;
+    button.classList.remove('dragging');
+  };
+  button.addEventListener('pointerup', () => {
+    if (press && !press.moved) toggleControls();
+    release();
+  });
+  button.addEventListener('pointercancel', release);
+  // Fingers are dealt with above, as browsers swallow the click that follows a quick drag; keys have no pointer.
+  button.addEventListener('click', ({ detail }) => {
+    if (detail === 0) toggleControls();
   });
 }

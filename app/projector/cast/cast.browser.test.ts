@@ -1,0 +1,27 @@
+import { expect, test, vi } from 'vitest';
+import { chooseFile, drawnPicture, openApp } from '../../shell/testing.ts';
+
+test('another screen shows the canvas until the phone stops casting', async () => {
+  const app = await openApp('cast');
+  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
+  find('#castBtn').click();
+  expect(find('#castBar').hidden).toBe(false);
+  const address = find('#castAddress').textContent ?? '';
+
+  const screen = document.createElement('iframe');
+  screen.src = '/receiver.html';
+  document.body.append(screen);
+  await new Promise((resolve) => screen.addEventListener('load', resolve));
+  screen.contentWindow?.__onCastDiscovered?.(address);
+  const picture = await drawnPicture(['wr'], { w: '#FFFFFF', r: '#FF0000' }, 64);
+  chooseFile(find('#fileInput') as HTMLInputElement, picture);
+  const canvas = screen.contentDocument?.querySelector('canvas') as HTMLCanvasElement;
+  await vi.waitFor(
+    () => expect([canvas.hidden, canvas.width, canvas.height]).toEqual([false, 448, 224]),
+    5000,
+  );
+
+  find('#castStopBtn').click();
+  expect([find('#castBar').hidden, find('#castBtn').textContent]).toEqual([true, '📺 投屏']);
+  await expect(fetch(`${address}/state`)).rejects.toThrow();
+});
