@@ -1,8 +1,9 @@
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId, findById, onPress } from '../../shell/dom.ts';
 import { beadTotal } from '../counts.ts';
-import { drawPhotoPattern, drawPixelPicture, showsPicture } from '../draw-pattern.ts';
+import { cellUnit, drawPhotoPattern, drawPixelPicture, showsPicture } from '../draw-pattern.ts';
 import { editor } from '../state.ts';
+import type { PixelData, SampledColor } from '../types.ts';
 
 export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCanvasElement);
 
@@ -38,18 +39,28 @@ export function updateSelectedStat(): void {
   byId('statSelected', HTMLElement).textContent = highlighted ? String(highlighted.count) : '—';
 }
 
-/** After a change of colours in the whole pattern: draws it anew and tells every screen that shows it. */
+/** Makes a pattern the current one and draws it, with what a photo shows under its cells. */
+export function setPattern(pattern: PixelData, rawPixelColors: (SampledColor | null)[][] = []): void {
+  editor.currentPixelData = pattern;
+  editor.rawPixelColors = rawPixelColors;
+  const canvas = patternCanvas();
+  canvas.width = pattern.gridW * cellUnit(pattern);
+  canvas.height = pattern.gridH * cellUnit(pattern);
+  showRecolouring();
+}
+
+/** After a change of the whole pattern's colours: draws it anew and tells every screen that shows it. */
 export function showRecolouring(): void {
-  dropLostHighlight();
-  renderCanvas(editor.highlightedColor);
-  updateStats();
+  redrawPattern();
   document.dispatchEvent(new Event('gridColorsChanged'));
 }
 
-/** Without its colour a highlight would leave the whole pattern grey. */
-export function dropLostHighlight(): void {
+export function redrawPattern(): void {
   const { highlightedColor, currentPixelData } = editor;
+  // Without its colour a highlight would leave the whole pattern grey.
   if (highlightedColor && !currentPixelData?.colorMap.has(highlightedColor)) editor.highlightedColor = null;
+  renderCanvas(editor.highlightedColor);
+  updateStats();
 }
 
 /** Before another picture takes the canvas: drops what belonged to the last one. */

@@ -16,16 +16,7 @@ import {
 } from '../conversion.ts';
 import type { Brand } from '../palettes.ts';
 import { editor } from '../state.ts';
-import {
-  beginNewPicture,
-  dropLostHighlight,
-  exitPixelMode,
-  patternCanvas,
-  renderCanvas,
-  showEditor,
-  updateStats,
-} from './canvas.ts';
-import { updateColorPanel } from './colours.ts';
+import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
 import { loadPicture } from './load.ts';
 import { processPixelImage } from './pixel-import.ts';
 
@@ -75,16 +66,7 @@ export async function drawPixelArt(gridSize: number): Promise<void> {
     step = beads.next();
   }
 
-  const { pattern, rawPixelColors } = step.value;
-  editor.currentPixelData = pattern;
-  editor.rawPixelColors = rawPixelColors;
-  const canvas = patternCanvas();
-  canvas.width = pattern.gridW * pattern.cellSize;
-  canvas.height = pattern.gridH * pattern.cellSize;
-  dropLostHighlight();
-  renderCanvas(editor.highlightedColor);
-  updateColorPanel();
-  updateStats();
+  setPattern(step.value.pattern, step.value.rawPixelColors);
 }
 
 function findBackground(samples: CellSamples, { gridW, gridH }: GridSize): Set<number> {

@@ -8,15 +8,7 @@ import { countBead } from '../counts.ts';
 import { blockColours, findBlockSize } from '../pixel-picture.ts';
 import { editor, getCellSize } from '../state.ts';
 import type { BeadCell, ColorMap, PixelData } from '../types.ts';
-import {
-  beginNewPicture,
-  enterPixelMode,
-  patternCanvas,
-  renderCanvas,
-  showEditor,
-  updateStats,
-} from './canvas.ts';
-import { updateColorPanel } from './colours.ts';
+import { beginNewPicture, enterPixelMode, setPattern, showEditor } from './canvas.ts';
 import { loadPicture } from './load.ts';
 
 /** Makes a picture that consists of single-coloured squares the current pattern, one bead a square. */
@@ -30,15 +22,8 @@ export function processPixelImage(file: File | null | undefined): Promise<void> 
     editor.currentMode = 'perler';
     editor.sourceImage = picture;
     editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
-    editor.currentPixelData = pattern;
-    editor.rawPixelColors = [];
     editor.highlightedColor = null;
-    const canvas = patternCanvas();
-    canvas.width = pattern.gridW * blockSize;
-    canvas.height = pattern.gridH * blockSize;
-    renderCanvas(null);
-    updateColorPanel();
-    updateStats();
+    setPattern(pattern);
     showEditor();
   });
 }

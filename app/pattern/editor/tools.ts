@@ -6,7 +6,7 @@ import { editor } from '../state.ts';
 import { type Cell, followStrokes } from '../strokes.ts';
 import type { BeadCell } from '../types.ts';
 import { saveSnapshot, undo } from '../undo.ts';
-import { dropLostHighlight, patternCanvas, renderCanvas, updateStats } from './canvas.ts';
+import { patternCanvas, redrawPattern, updateStats } from './canvas.ts';
 import { pickColour } from './colour-picker.ts';
 import { updateColorPanel } from './colours.ts';
 
@@ -109,9 +109,6 @@ export function startTools(): void {
       updateColorPanel();
       updateStats();
     },
-    end() {
-      dropLostHighlight();
-      renderCanvas(editor.highlightedColor);
-    },
+    end: redrawPattern,
   });
 }
