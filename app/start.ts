@@ -11,6 +11,7 @@ import './home/home.css';
 import './home/banner/banner.css';
 import './home/tutorial/tutorial.css';
 import './pattern/editor/editor.css';
+import './pattern/photo/photo.css';
 import './pattern/fullscreen/fullscreen.css';
 import './pattern/fullscreen/same-screen.css';
 import './projector/control/page.css';
@@ -43,6 +44,7 @@ import { startHideButton } from './pattern/fullscreen/hide-button.ts';
 import { startLeaving } from './pattern/fullscreen/leave.ts';
 import { startSameScreen } from './pattern/fullscreen/same-screen.ts';
 import { startFullscreen } from './pattern/fullscreen/view.ts';
+import { startPhoto } from './pattern/photo/photo.ts';
 import { startCast } from './projector/cast/cast.ts';
 import { startProjectorPage } from './projector/control/page.ts';
 import { startProjectorGates } from './projector/gates.ts';
@@ -56,6 +58,7 @@ import { startReadFail } from './recognition/read-fail/read-fail.ts';
 import { startChartSource } from './recognition/source/source.ts';
 import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
+import { startFocus } from './shell/focus.ts';
 import { startSplash } from './shell/splash/splash.ts';
 import { startTabs } from './shell/tabs/tabs.ts';
 import { startUpdate } from './shell/update.ts';
@@ -71,6 +74,7 @@ function startServiceWorker(): void {
 /** In page order. Each starts on its own: one that fails leaves the others running. */
 const STARTS = [
   startFeedback,
+  startFocus,
   startPatternCanvas,
   startColours,
   startTools,
@@ -104,6 +108,7 @@ const STARTS = [
   startBanner,
   startUpdate,
   revealPage,
+  startPhoto,
   startBackRouter,
   startTutorial,
   startSplash,

@@ -1,4 +1,4 @@
-import { ciede2000, rgbToLab } from '../../lane/colour/lab.ts';
+import { ciede2000, hexToRgb, rgbToLab } from '../../lane/colour/lab.ts';
 import type { PaletteEntry } from './types.ts';
 
 /** However light both colours are, a CIEDE2000 difference is at least their step in lightness divided by this. */
@@ -80,3 +80,6 @@ export function findInPool(
 export function luma(red: number, green: number, blue: number): number {
   return 0.299 * red + 0.587 * green + 0.114 * blue;
 }
+
+/** Whether dark marks read better on a colour than light ones. */
+export const isBright = (hex: string): boolean => luma(...hexToRgb(hex)) > 150;

@@ -1,6 +1,5 @@
-import { hexToRgb } from '../../lane/colour/lab.ts';
 import { readableCanvas } from '../shell/picture.ts';
-import { luma } from './colour.ts';
+import { isBright } from './colour.ts';
 import type { PixelData, SampledColor } from './types.ts';
 
 /** A pattern read from a pixel picture is drawn over that picture, in the picture's own pixels. */
@@ -22,7 +21,6 @@ export interface PhotoView {
 }
 
 const DIMMED = '#4e4e4e';
-const isBright = (hex: string): boolean => luma(...hexToRgb(hex)) > 150;
 
 export function drawPhotoPattern(
   context: CanvasRenderingContext2D,
@@ -37,10 +35,69 @@ export function drawPhotoPattern(
   if (view.showCodes && pattern.cellSize >= 6) drawCodes(context, pattern, view.rawPixelColors);
 }
 
+/** The pattern as beads on a white pegboard; where these would be too small, as plain squares. */
+export function drawBeads(
+  context: CanvasRenderingContext2D,
+  pattern: PixelData,
+  view: Pick<PhotoView, 'highlight' | 'showGrid'> & { areRound: boolean },
+): void {
+  context.fillStyle = BOARD;
+  context.fillRect(0, 0, context.canvas.width, context.canvas.height);
+  drawCells(context, pattern, { ...view, rawPixelColors: [] });
+  if (view.areRound) roundCells(context, pattern);
+  if (view.showGrid) drawGrid(context, pattern);
+}
+
+/** What surrounds a bead, and its hole, are the same for all: one tile, repeated over the whole picture. */
+function roundCells(context: CanvasRenderingContext2D, { pixelColors, cellSize }: PixelData): void {
+  context.fillStyle = context.createPattern(beadTile(cellSize), 'repeat') ?? '';
+  context.fillRect(0, 0, context.canvas.width, context.canvas.height);
+  const peg = pegTile(cellSize);
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      if (!bead) context.drawImage(peg, gx * cellSize, gy * cellSize);
+    });
+  });
+}
+
+const BOARD = '#ffffff';
+
+function beadTile(side: number): HTMLCanvasElement {
+  const tile = readableCanvas(side, side);
+  tile.fillStyle = BOARD;
+  tile.fillRect(0, 0, side, side);
+  tile.globalCompositeOperation = 'destination-out';
+  fillDisc(tile, 0.97);
+  tile.globalCompositeOperation = 'source-over';
+  tile.fillStyle = 'rgba(27,43,36,0.26)';
+  fillDisc(tile, 0.33);
+  return tile.canvas;
+}
+
+function pegTile(side: number): HTMLCanvasElement {
+  const tile = readableCanvas(side, side);
+  tile.fillStyle = BOARD;
+  tile.fillRect(0, 0, side, side);
+  tile.fillStyle = '#d9e2d0';
+  fillDisc(tile, 0.36);
+  return tile.canvas;
+}
+
+/** A disc in the middle of a square canvas; `width` is a share of its side. */
+function fillDisc(context: CanvasRenderingContext2D, width: number): void {
+  const side = context.canvas.width;
+  context.beginPath();
+  context.arc(side / 2, side / 2, (side * width) / 2, 0, 7);
+  context.fill();
+}
+
 /** As a small picture of one pixel a cell, drawn enlarged: many times quicker than a square for each. */
-function drawCells(context: CanvasRenderingContext2D, pattern: PixelData, view: PhotoView): void {
+function drawCells(
+  context: CanvasRenderingContext2D,
+  pattern: PixelData,
+  { highlight, rawPixelColors }: Pick<PhotoView, 'highlight' | 'rawPixelColors'>,
+): void {
   const { gridW, gridH, cellSize, pixelColors } = pattern;
-  const { highlight, rawPixelColors } = view;
   const cells = readableCanvas(gridW, gridH);
   const picture = cells.createImageData(gridW, gridH);
   const pixels = new DataView(picture.data.buffer);

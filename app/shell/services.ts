@@ -86,6 +86,8 @@ export interface Services {
   __rfHandleBack(): boolean;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
+  /** Forgets the chart that was read, before a new creation. */
+  resetRecognition(): void;
   openManualAlign(chart: Picture, uri: string): void;
   startManualAlignFromFile(file: File, uri: string | null): void;
   openXhsPick(): void;

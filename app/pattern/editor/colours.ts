@@ -38,8 +38,12 @@ export function clearHighlight(): void {
   showRecolouring();
 }
 
-export function startColours(): void {
+export function emptyColorPanel(): void {
   render(html`<li class="row soft">上传图片后显示颜色清单</li>`, byId('colorList', HTMLElement));
+}
+
+export function startColours(): void {
+  emptyColorPanel();
   onPress('clearHighlight', clearHighlight);
   document.addEventListener('gridColorsChanged', updateColorPanel);
 }

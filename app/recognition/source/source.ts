@@ -3,6 +3,7 @@ import { byId, onPress } from '../../shell/dom.ts';
 import { services } from '../../shell/services.ts';
 import { __recOnDevice } from '../bridge.ts';
 import { startCloudRecognize } from '../request.ts';
+import { resetRecognition } from '../session.ts';
 
 const page = () => byId('bpSrcPage', HTMLElement);
 const card = (source: string) => page().querySelector<HTMLElement>(`[data-source=${source}]`);
@@ -37,6 +38,7 @@ const SOURCES: Record<string, () => void> = {
 export function startChartSource(): void {
   services.openBpSrcPage = openBpSrcPage;
   services.closeBpSrcPage = closeBpSrcPage;
+  services.resetRecognition = resetRecognition;
   onPress('bpSrcBack', closeBpSrcPage);
   for (const [source, choose] of Object.entries(SOURCES)) {
     card(source)?.addEventListener('click', () => {

@@ -1,0 +1,35 @@
+import { inBodyState } from '../../shell/body-state.ts';
+import { byId } from '../../shell/dom.ts';
+import { drawBeads } from '../draw-pattern.ts';
+import { patternCanvas } from '../editor/canvas.ts';
+import { editor } from '../state.ts';
+
+const MOST_WIDTH = 333;
+const MOST_HEIGHT = 300;
+/** Below this many layout pixels a cell, beads are drawn as squares. */
+const SMALLEST_BEAD = 2.5;
+
+/** Whether a picture is being edited; it may not be a pattern yet. */
+export const hasImage = (): boolean => inBodyState('has-canvas') && patternCanvas().width > 0;
+
+/** Draws the pattern as beads; a picture that has no pattern is shown as it lies on the canvas. */
+export function drawPreview(): void {
+  const preview = byId('phPreviewImg', HTMLCanvasElement);
+  const context = preview.getContext('2d');
+  if (!context) return;
+  const pattern = editor.currentPixelData;
+  if (!pattern?.gridW) {
+    const canvas = patternCanvas();
+    Object.assign(preview, { width: canvas.width, height: canvas.height });
+    context.drawImage(canvas, 0, 0);
+    return;
+  }
+  const side = Math.min(MOST_WIDTH / pattern.gridW, MOST_HEIGHT / pattern.gridH);
+  const cellSize = Math.ceil(side * devicePixelRatio);
+  Object.assign(preview, { width: pattern.gridW * cellSize, height: pattern.gridH * cellSize });
+  drawBeads(
+    context,
+    { ...pattern, cellSize },
+    { highlight: editor.highlightedColor, showGrid: editor.showGrid, areRound: side >= SMALLEST_BEAD },
+  );
+}
