@@ -13,6 +13,8 @@ import { openingState, type ProjectorPageState } from './state.ts';
 
 const FRAME_TIMEOUT_MS = 10_000;
 const CONTROL_TIMEOUT_MS = 3000;
+const FRAME_QUALITY = 0.8;
+const SOLID_QUALITY = 0.88;
 
 /** The page's state; each opening begins anew. */
 export let S: ProjectorPageState;
@@ -40,7 +42,11 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
   push?._clearPushPending();
   push = createFramePush({
     isOpen: () => CONN.frameUrl !== '',
-    encode: (quality) => jpegText(canvas, quality),
+    encode: (solid) => {
+      if (solid) clearFrame();
+      else _renderFrame(frame, S, _G);
+      return jpegText(canvas, solid ? SOLID_QUALITY : FRAME_QUALITY);
+    },
     post: (body) =>
       __pcFetchTimeout(ProjectorBoxProtocol.frame(CONN), FRAME_TIMEOUT_MS, { method: 'POST', body }).then(
         ({ ok }) => ok,
@@ -58,17 +64,18 @@ export function changed(light: 'now' | 'soon' | 'same'): void {
   if (light !== 'same') _renderAndPush(light === 'now');
 }
 
+/** The frame is drawn only when its turn to be sent comes: a finger on a slider is quicker than any box. */
 export function _renderAndPush(force: boolean): void {
-  _renderFrame(frame, S, _G);
   if (force) push?._clearPushPending();
   push?.pushFrame(force);
 }
 
 /** Darkens the whole frame. Answers like the push of a solid frame. */
-export function projectBlack(): Promise<boolean | null> {
+export const projectBlack = (): Promise<boolean | null> => push?._pushSolid() ?? Promise.resolve(null);
+
+function clearFrame(): void {
   frame.fillStyle = '#000000';
   frame.fillRect(0, 0, FRAME_W, FRAME_H);
-  return push?._pushSolid() ?? Promise.resolve(null);
 }
 
 /** Tells the box its share of the settings: scale, stretch and brightness. */

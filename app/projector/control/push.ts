@@ -1,13 +1,11 @@
 const SPACING_MS = 80;
 const NEXT_PUSH_MS = 40;
-const FRAME_QUALITY = 0.8;
-const SOLID_QUALITY = 0.88;
 
 export interface PushRoad {
   /** Whether there is a box to send to; without one nothing is sent and nothing waits. */
   isOpen(): boolean;
-  /** The frame as it is now, as base-64 text of a JPEG. */
-  encode(quality: number): Promise<string>;
+  /** The frame as it is now, or a solid one, as base-64 text of a JPEG. */
+  encode(solid: boolean): Promise<string>;
   /** Whether the box has taken the frame. Rejects when it gives no answer. */
   post(frame: string): Promise<boolean>;
   /** The box has shown the first frame. */
@@ -33,15 +31,15 @@ export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad
       _pushPending = true;
       _scheduleNextPush();
     } else if (isOpen()) {
-      flight = _doPush(FRAME_QUALITY);
+      flight = _doPush(false);
     }
   }
 
-  async function _doPush(quality: number): Promise<boolean> {
+  async function _doPush(solid: boolean): Promise<boolean> {
     _pushBusy = true;
     _lastPushTime = performance.now();
     try {
-      const taken = await post(await encode(quality));
+      const taken = await post(await encode(solid));
       if (taken && !_pushedOnce) {
         _pushedOnce = true;
         onFirstFrame();
@@ -80,7 +78,7 @@ export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad
     _clearPushPending();
     while (_pushBusy) await flight;
     if (_pushPending || !isOpen()) return null;
-    flight = _doPush(SOLID_QUALITY);
+    flight = _doPush(true);
     return flight;
   }
 

@@ -1,8 +1,8 @@
-import { isDone, litColors, type ProjectorPageState } from '../control/state.ts';
+import { isDone, litColors, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
 import { brighten, scaleColor } from './colours.ts';
 import { drawGridLines } from './lines.ts';
 import { type ProjectedPattern, placement } from './placement.ts';
-import { _fillQuad, type Board, cellQuad, traceQuad, WHOLE_BOARD } from './warp.ts';
+import { type Board, cellQuad, traceQuad, WHOLE_BOARD } from './warp.ts';
 
 const HIDDEN_SHARE = 0.25;
 const DONE_SHARE = 0.3;
@@ -19,18 +19,28 @@ export function _drawImageLayer(
 ): void {
   const place = placement(page, pattern);
   const paint = beadPaint(page);
-  const drawBead = beadDrawer(ctx, board, page);
-  ctx.save();
-  traceQuad(ctx, board, WHOLE_BOARD);
-  ctx.clip();
+  const beads = new Map<string, Cell[]>(); // by light: one path for each is twice as quick as one for each bead
   for (let y = 0; y < pattern.gridH; y++) {
     for (let x = 0; x < pattern.gridW; x++) {
       const hex = pattern.grid[y]?.[x];
       if (!hex) continue;
       const [column, row] = place(x + 0.5, y + 0.5).map(Math.floor);
       if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
-      drawBead(column, row, paint(hex));
+      const color = paint(hex);
+      const cells = beads.get(color) ?? [];
+      if (!cells.length) beads.set(color, cells);
+      cells.push([column, row]);
     }
+  }
+
+  ctx.save();
+  ctx.beginPath();
+  traceQuad(ctx, board, WHOLE_BOARD);
+  ctx.clip();
+  const hollow = page.rs.innerHollow / 100;
+  for (const [color, cells] of beads) {
+    fillBeads(ctx, board, page.rs, cells, 1, color);
+    if (hollow > 0) fillBeads(ctx, board, page.rs, cells, hollow, page.rs.bgColor);
   }
   drawGridLines(ctx, board, page.rs, pattern, place);
   ctx.restore();
@@ -55,48 +65,39 @@ function beadPaint(page: ProjectorPageState): (hex: string) => string {
   };
 }
 
-type DrawBead = (column: number, row: number, color: string) => void;
+type Cell = readonly [column: number, row: number];
 
-function beadDrawer(ctx: CanvasRenderingContext2D, board: Board, { rs }: ProjectorPageState): DrawBead {
+/** Beads, or with a `share` below 1 the holes in them. */
+function fillBeads(
+  ctx: CanvasRenderingContext2D,
+  board: Board,
+  { seamless, square, outerScale }: ScreenSettings,
+  cells: readonly Cell[],
+  share: number,
+  color: string,
+): void {
   const { cell, ox, oy } = board;
-  const { seamless, square, bgColor } = rs;
-  const outer = rs.outerScale / 100;
-  const hollow = rs.innerHollow / 100;
-
+  const outer = outerScale / 100;
+  ctx.beginPath();
   if (board.warped) {
-    const share = outer * (seamless ? 1 : square ? SQUARE_SHARE : ROUND_SHARE);
-    return (column, row, color) => {
-      _fillQuad(ctx, board, cellQuad(board, column, row, share), color);
-      if (hollow > 0) _fillQuad(ctx, board, cellQuad(board, column, row, share * hollow), bgColor);
-    };
-  }
-
-  if (!seamless && !square) {
-    const radius = Math.max(0.5, cell * 0.42 * outer);
-    const disc = (column: number, row: number, size: number, color: string) => {
-      ctx.fillStyle = color;
-      ctx.beginPath();
-      ctx.arc(ox + (column + 0.5) * cell, oy + (row + 0.5) * cell, size, 0, 2 * Math.PI);
-      ctx.fill();
-    };
-    return (column, row, color) => {
-      disc(column, row, radius, color);
-      if (hollow > 0) disc(column, row, Math.max(0.2, radius * hollow), bgColor);
-    };
-  }
-
-  const side = Math.max(1, Math.round(cell * outer * (seamless ? 1 : SQUARE_SHARE)));
-  const gap = Math.floor((cell - side) / 2);
-  const hole = Math.max(1, Math.round(side * hollow));
-  const holeGap = gap + Math.floor((side - hole) / 2);
-  return (column, row, color) => {
-    const x = ox + column * cell;
-    const y = oy + row * cell;
-    ctx.fillStyle = color;
-    ctx.fillRect(x + gap, y + gap, side, side);
-    if (hollow > 0) {
-      ctx.fillStyle = bgColor;
-      ctx.fillRect(x + holeGap, y + holeGap, hole, hole);
+    const side = outer * share * (seamless ? 1 : square ? SQUARE_SHARE : ROUND_SHARE);
+    for (const [column, row] of cells) traceQuad(ctx, board, cellQuad(board, column, row, side));
+  } else if (seamless || square) {
+    const bead = wholePixels(cell * outer * (seamless ? 1 : SQUARE_SHARE));
+    const side = wholePixels(bead * share);
+    const gap = Math.floor((cell - bead) / 2) + Math.floor((bead - side) / 2);
+    for (const [column, row] of cells) ctx.rect(ox + column * cell + gap, oy + row * cell + gap, side, side);
+  } else {
+    const radius = Math.max(0.5, cell * 0.42 * outer) * share;
+    for (const [column, row] of cells) {
+      const x = ox + (column + 0.5) * cell;
+      const y = oy + (row + 0.5) * cell;
+      ctx.moveTo(x + radius, y);
+      ctx.arc(x, y, radius, 0, 2 * Math.PI);
     }
-  };
+  }
+  ctx.fillStyle = color;
+  ctx.fill();
 }
+
+const wholePixels = (size: number) => Math.max(1, Math.round(size));

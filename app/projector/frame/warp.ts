@@ -57,16 +57,16 @@ export function _warpPt({ model, cell, cols, rows, ox, oy }: Board, u: number, v
   return model ? mapPoint(model, u, v) : { x: ox + u * cell * cols, y: oy + v * cell * rows };
 }
 
+/** Adds the quad to the path begun. */
 export function traceQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad): void {
-  ctx.beginPath();
-  for (const [u, v] of quad) {
-    const { x, y } = _warpPt(board, u, v);
-    ctx.lineTo(x, y);
-  }
+  const [start, ...others] = quad.map(([u, v]) => _warpPt(board, u, v));
+  ctx.moveTo(start.x, start.y);
+  for (const { x, y } of others) ctx.lineTo(x, y);
   ctx.closePath();
 }
 
 export function _fillQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad, color: string): void {
+  ctx.beginPath();
   traceQuad(ctx, board, quad);
   ctx.fillStyle = color;
   ctx.fill();
@@ -79,6 +79,7 @@ export function _strokeQuad(
   color: string,
   width: number,
 ): void {
+  ctx.beginPath();
   traceQuad(ctx, board, quad);
   ctx.strokeStyle = color;
   ctx.lineWidth = width;
