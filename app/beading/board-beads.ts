@@ -1,8 +1,8 @@
 import { hexToRgb } from '../../lane/colour/lab.ts';
 import { luma } from '../pattern/colour.ts';
-import { PAD } from './board-geometry.ts';
+import { type Area, overlap, PAD } from './board-geometry.ts';
 import type { BeadingGuide } from './session.ts';
-import { drawingCanvas, SpriteSheet } from './sprites.ts';
+import { drawingCanvas, MovingLayer, SpriteSheet } from './sprites.ts';
 
 type Context = CanvasRenderingContext2D;
 
@@ -14,14 +14,16 @@ export interface Surface {
   ratio: number;
 }
 
+export const GROUND = '#17171a';
 const BOARD = '#fdfdfd';
 const PEG = 'peg';
 const PEG_COLOR = '#dfe3df';
 const HOLE = 'rgba(27,43,36,0.26)';
 const DIMMED = 0.22;
 
-/** More cells than this on the screen are drawn from a picture of the whole board. */
-const MOST_SPRITES = 6000;
+/** More cells than this on the screen are drawn from a picture of the whole board, while zooming even fewer. */
+const MOST_CELLS = 6000;
+const MOST_CELLS_ZOOMING = 1500;
 /** Below this many layout pixels a cell, beads are squares. */
 const SMALLEST_BEAD = 2.5;
 
@@ -39,13 +41,27 @@ export const _bdTextColor = (hex: string): string => (luma(...hexToRgb(hex)) > 1
  * so nothing shimmers.
  */
 export function cellRaster({ scale, panX, panY }: BeadingGuide, ratio: number) {
-  const [cell, left, top] = [scale * ratio, Math.round(panX * ratio), Math.round(panY * ratio)];
+  const cell = scale * ratio;
+  const place: [left: number, top: number] = [Math.round(panX * ratio), Math.round(panY * ratio)];
+  const [left, top] = place;
   return {
+    place,
     side: Math.max(1, Math.round(cell)),
     left: (column: number) => left + Math.round(column * cell),
     top: (row: number) => top + Math.round(row * cell),
+    /** The board's cells in an area of the surface. */
+    cellsIn: ({ x0, y0, x1, y1 }: Area): Area => ({
+      x0: Math.floor((x0 - left - 1) / cell),
+      y0: Math.floor((y0 - top - 1) / cell),
+      x1: Math.ceil((x1 - left + 1) / cell),
+      y1: Math.ceil((y1 - top + 1) / cell),
+    }),
   };
 }
+
+/** Whether the surface shows more cells than can be drawn one by one in a frame. */
+export const isCrowded = ({ width, height }: Surface, { scale }: BeadingGuide, zooming: boolean): boolean =>
+  (width * height) / scale ** 2 > (zooming ? MOST_CELLS_ZOOMING : MOST_CELLS);
 
 /** Whether something is written on the beads that are lit, and on the dimmed ones. These have no hole. */
 export interface Written {
@@ -64,29 +80,32 @@ interface BeadStyle {
 
 /** The board with its pegs and beads: the current colour lit, the others dimmed. */
 export class BeadLayer {
+  private readonly layer = new MovingLayer();
   private readonly sprites = new SpriteSheet();
   private picture: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
 
-  draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written): void {
-    const { context, width, height, ratio } = surface;
+  draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written, crowded: boolean): void {
+    const { context, ratio } = surface;
+    const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
     const span = bd.board + 2 * PAD;
-    const { side, left, top } = cellRaster(bd, ratio);
-    const [boardWidth, boardHeight] = [left(span) - left(0), top(span) - top(0)];
+    const board = [left(0), top(0), left(span) - left(0), top(span) - top(0)] as const;
     context.setTransform(1, 0, 0, 1, 0, 0);
-    if ((width * height) / bd.scale ** 2 > MOST_SPRITES) {
+    if (crowded) {
+      context.fillStyle = GROUND;
+      context.fillRect(0, 0, context.canvas.width, context.canvas.height);
       context.imageSmoothingEnabled = true;
-      context.drawImage(this.boardPicture(bd, outlined), left(0), top(0), boardWidth, boardHeight);
+      context.drawImage(this.boardPicture(bd, outlined), ...board);
       return;
     }
-    context.fillStyle = BOARD;
-    context.fillRect(left(0), top(0), boardWidth, boardHeight);
-    const onScreen = (pan: number, size: number) => [
-      Math.max(0, Math.floor(-pan / bd.scale)),
-      Math.min(span, Math.ceil((size - pan) / bd.scale)),
-    ];
-    const cells = boardCells(bd, onScreen(bd.panX, width), onScreen(bd.panY, height));
     const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares: false };
-    drawCells(this.sprites, context, cells, style, side, left, top);
+    const of = [bd.hexGrid, bd.mirrored, bd.scale, JSON.stringify(style)];
+    this.layer.draw(context, of, place, (target, area) => {
+      target.fillStyle = GROUND;
+      target.fillRect(0, 0, target.canvas.width, target.canvas.height);
+      target.fillStyle = BOARD;
+      target.fillRect(...board);
+      drawCells(this.sprites, target, boardCells(bd, cellsIn(area)), style, side, left, top);
+    });
   }
 
   /** The whole board as a picture, painted again when something on it has changed. */
@@ -102,7 +121,15 @@ export class BeadLayer {
     const place = (cell: number) => cell * side;
     const written = { lit: false, dimmed: false };
     const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares };
-    drawCells(new SpriteSheet(), context, boardCells(bd, [0, span], [0, span]), style, side, place, place);
+    drawCells(
+      new SpriteSheet(),
+      context,
+      boardCells(bd, { x0: 0, y0: 0, x1: span, y1: span }),
+      style,
+      side,
+      place,
+      place,
+    );
     this.picture = { of, canvas: context.canvas };
     return context.canvas;
   }
@@ -116,7 +143,9 @@ interface BoardCells {
 }
 
 /** The beads and bare pegs in a part of the board; a pattern that hangs over the margin is cut off there. */
-function boardCells(bd: BeadingGuide, [x0, x1]: number[], [y0, y1]: number[]): BoardCells {
+function boardCells(bd: BeadingGuide, area: Area): BoardCells {
+  const span = bd.board + 2 * PAD;
+  const { x0, y0, x1, y1 } = overlap(area, { x0: 0, y0: 0, x1: span, y1: span });
   const cells: BoardCells = { keys: [], columns: [], rows: [] };
   const isPeg = (place: number) => place >= PAD && place < PAD + bd.board;
   for (let y = y0; y < y1; y++) {

@@ -1,13 +1,6 @@
-import { _bdTextColor, BeadLayer, cellRaster, type Surface, type Written } from './board-beads.ts';
-import {
-  _bdBlocks,
-  _bdVisibleBounds,
-  type Area,
-  boxArea,
-  countBeads,
-  PAD,
-  rulerStep,
-} from './board-geometry.ts';
+import { BeadLayer, cellRaster, GROUND, isCrowded, type Surface } from './board-beads.ts';
+import { _bdBlocks, _bdVisibleBounds, type Area, boxArea, PAD, rulerStep } from './board-geometry.ts';
+import { LabelLayer, whatIsWritten } from './board-labels.ts';
 import type { BeadingGuide, DraggedBox } from './session.ts';
 import { SpriteSheet } from './sprites.ts';
 
@@ -19,40 +12,34 @@ export interface BoardSettings {
   centerCross: boolean;
 }
 
-const GROUND = '#17171a';
 const DONE = '34,197,94';
 const PICKED = '#FF4D6D';
-const DIMMED_INK = 'rgba(31,35,40,0.3)';
 const RULER = 18;
 
-/** From these cell sizes on, in layout pixels, cells can be read. */
-const CODES_FROM = 14;
-const DIMMED_CODES_FROM = 20;
-const NUMBERS_FROM = 9;
+/** Layout pixels a cell from which a tick can be seen. */
 const TICKS_FROM = 8;
 
 const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
-/** Draws the guide's board with all that lies on it. */
+/** Draws the guide's board with all that lies on it. `zooming` leaves out what takes too long for a frame. */
 export class BoardPainter {
   private readonly beads = new BeadLayer();
-  private readonly labels = new SpriteSheet();
+  private readonly labels = new LabelLayer();
   private readonly ticks = new SpriteSheet();
 
-  draw(surface: Surface, bd: BeadingGuide, settings: BoardSettings): void {
+  draw(surface: Surface, bd: BeadingGuide, settings: BoardSettings, zooming: boolean): void {
     const { context, width, height, ratio } = surface;
     const visible = _bdVisibleBounds(bd, width, height);
-    const written = whatIsWritten(bd);
-    const labels = cellLabels(bd, visible, written);
-    clearSurface(surface);
-    this.beads.draw(surface, bd, settings.hlStroke, written);
+    const crowded = isCrowded(surface, bd, zooming);
+    const written = whatIsWritten(bd, crowded);
+    this.beads.draw(surface, bd, settings.hlStroke, written, crowded);
 
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     if (bd.block.on) _bdDrawBlocks(context, bd);
     if (bd.guide.on) _bdDrawGuides(context, bd);
     this.drawMarks(surface, bd, visible);
     if (bd.box) _bdDrawBox(context, bd, bd.box);
-    this.drawLabels(surface, bd, labels);
+    if (written.lit) this.labels.draw(surface, bd, written);
     _bdDrawRulers(surface, bd);
     if (settings.centerCross) drawCross(surface, bd.scale);
   }
@@ -76,17 +63,6 @@ export class BoardPainter {
         }
       }
     }
-    context.setTransform(ratio, 0, 0, ratio, 0, 0);
-  }
-
-  private drawLabels(surface: Surface, bd: BeadingGuide, labels: CellLabel[]): void {
-    const { context, ratio } = surface;
-    const { side, left, top } = cellRaster(bd, ratio);
-    context.setTransform(1, 0, 0, 1, 0, 0);
-    this.labels.prepare('', side, new Set(labels.map(({ key }) => key)), (sheet, key) =>
-      paintLabel(sheet, key, side, ratio),
-    );
-    for (const { x, y, key } of labels) this.labels.draw(context, key, left(bd.ox + x), top(bd.oy + y));
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
   }
 }
@@ -199,56 +175,6 @@ export function _bdDrawBox(context: Context, bd: BeadingGuide, box: DraggedBox):
     (y1 - y0) * cp,
   );
   context.setLineDash([]);
-}
-
-interface CellLabel {
-  x: number;
-  y: number;
-  /** Kind, colour and text. */
-  key: string;
-}
-
-/** While one colour is lit, the others stay quiet until their codes can be read with ease. */
-const whatIsWritten = ({ showCode, countMode, scale }: BeadingGuide): Written => ({
-  lit: (showCode && scale >= CODES_FROM) || (countMode > 0 && scale >= NUMBERS_FROM),
-  dimmed: showCode && scale >= DIMMED_CODES_FROM,
-});
-
-/** What is written on the visible beads: a bead's number while it is counted, else its code. */
-function cellLabels(bd: BeadingGuide, visible: Area, written: Written): CellLabel[] {
-  const labels: CellLabel[] = [];
-  const numbered = new Set<number>();
-  const ink = new Map(bd.list.map(({ hex }) => [hex, _bdTextColor(hex)]));
-  if (bd.countMode && bd.scale >= NUMBERS_FROM) {
-    countBeads(bd, visible, (x, y, number) => {
-      numbered.add(y * bd.gw + x);
-      labels.push({ x, y, key: `number|${ink.get(bd.hexGrid[y][x] ?? '')}|${number}` });
-    });
-  }
-  if (!bd.showCode || bd.scale < CODES_FROM) return labels;
-  const codes = new Map<string, string>();
-  for (const { hex, name } of bd.list) {
-    const dimmed = bd.currentHex !== null && hex !== bd.currentHex;
-    if (!dimmed || written.dimmed) codes.set(hex, `code|${dimmed ? DIMMED_INK : ink.get(hex)}|${name}`);
-  }
-  for (let y = visible.y0; y < visible.y1; y++) {
-    for (let x = visible.x0; x < visible.x1; x++) {
-      const key = codes.get(bd.hexGrid[y][x] ?? '');
-      if (key && !numbered.has(y * bd.gw + x)) labels.push({ x, y, key });
-    }
-  }
-  return labels;
-}
-
-function paintLabel(context: Context, key: string, side: number, ratio: number): void {
-  const [kind, color, text] = key.split('|');
-  const cp = side / ratio;
-  const [weight, size] = kind === 'code' ? [600, clamp(0.36 * cp, 8, 16)] : [700, clamp(0.5 * cp, 9, 20)];
-  context.font = `${weight} ${size * ratio}px sans-serif`;
-  context.textAlign = 'center';
-  context.textBaseline = 'middle';
-  context.fillStyle = color;
-  context.fillText(text, side / 2, side * 0.53, side * 0.8);
 }
 
 type Bar = [x: number, y: number, width: number, height: number];

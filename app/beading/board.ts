@@ -19,13 +19,13 @@ function surface(): Surface | null {
   return context && width && height ? { context, width, height, ratio: canvas.width / width } : null;
 }
 
-/** Draws the board as it stands. Called at once after every change of what it shows. */
-export function _bdRender(): void {
+/** Draws the board as it stands. Called at once after every change of what it shows; `zooming` while fingers zoom. */
+export function _bdRender(zooming = false): void {
   const target = surface();
   if (!target) return;
   const { sourceImage } = editor;
   if (_bd.compare && sourceImage) drawCompared(target, sourceImage, pictureSize(sourceImage));
-  else painter.draw(target, _bd, _bdSet);
+  else painter.draw(target, _bd, _bdSet, zooming);
 }
 
 /** Shows the whole board. */

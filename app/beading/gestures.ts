@@ -78,7 +78,7 @@ function pinch(fingers: Cell[]): void {
   _bd.panX = moved(_bd.panX, _ts.middle[0], middle[0]);
   _bd.panY = moved(_bd.panY, _ts.middle[1], middle[1]);
   _bd.scale = scale;
-  _bdRender();
+  _bdRender(true);
 }
 
 function drag([x, y]: Cell): void {
@@ -97,6 +97,7 @@ function drag([x, y]: Cell): void {
 function touchEnd(event: TouchEvent): void {
   event.preventDefault();
   const fingers = points(event);
+  if (_ts.fingers === 2) _bdRender();
   if (fingers.length === 1) {
     // The finger that is left of a pinch goes on moving the board, and taps nothing when it leaves.
     Object.assign(_ts, { fingers: 1, start: fingers[0], last: fingers[0], moved: true });

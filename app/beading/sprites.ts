@@ -1,3 +1,5 @@
+import type { Area } from './board-geometry.ts';
+
 type Context = CanvasRenderingContext2D;
 
 export function drawingCanvas(width: number, height: number): Context {
@@ -14,7 +16,7 @@ export function drawingCanvas(width: number, height: number): Context {
 export class SpriteSheet {
   private style = '';
   private side = 1;
-  private readonly slots = new Map<string, number>();
+  private slots = new Map<string, number>();
   private columns = 1;
   private sheet: Context | null = null;
 
@@ -25,15 +27,15 @@ export class SpriteSheet {
     keys: ReadonlySet<string>,
     paint: (context: Context, key: string, side: number) => void,
   ): void {
-    if (style === this.style && side === this.side && [...keys].every((key) => this.slots.has(key))) return;
+    const sameStyle = style === this.style && side === this.side;
+    if (sameStyle && [...keys].every((key) => this.slots.has(key))) return;
+    const all = new Set([...(sameStyle ? this.slots.keys() : []), ...keys]);
     this.style = style;
     this.side = side;
-    this.slots.clear();
-    this.columns = Math.ceil(Math.sqrt(keys.size)) || 1;
-    this.sheet = drawingCanvas(this.columns * side, Math.ceil(keys.size / this.columns) * side || 1);
-    for (const key of keys) {
-      const slot = this.slots.size;
-      this.slots.set(key, slot);
+    this.slots = new Map([...all].map((key, slot) => [key, slot]));
+    this.columns = Math.ceil(Math.sqrt(all.size)) || 1;
+    this.sheet = drawingCanvas(this.columns * side, Math.ceil(all.size / this.columns) * side || 1);
+    for (const [key, slot] of this.slots) {
       this.sheet.save();
       this.sheet.translate((slot % this.columns) * side, Math.floor(slot / this.columns) * side);
       paint(this.sheet, key, side);
@@ -49,4 +51,58 @@ export class SpriteSheet {
     const [left, top] = [(slot % columns) * side, Math.floor(slot / columns) * side];
     target.drawImage(this.sheet.canvas, left, top, side, side, x, y, side, side);
   }
+}
+
+/**
+ * A picture as large as the surface that moves along with the board: only what comes into view is painted.
+ * Its area is in device pixels of the surface.
+ */
+export class MovingLayer {
+  private of: unknown[] = [];
+  private place = [0, 0];
+  private shown: Context | null = null;
+  private spare: Context | null = null;
+
+  /** `of` holds everything but the place that decides how the layer looks. */
+  draw(
+    target: Context,
+    of: unknown[],
+    place: [left: number, top: number],
+    paint: (context: Context, area: Area) => void,
+  ): void {
+    const { width, height } = target.canvas;
+    const [dx, dy] = [place[0] - this.place[0], place[1] - this.place[1]];
+    const fits = this.shown?.canvas.width === width && this.shown.canvas.height === height;
+    const moves = fits && of.length === this.of.length && of.every((value, at) => value === this.of[at]);
+    if (!fits || !this.shown || !this.spare) {
+      this.shown = drawingCanvas(width, height);
+      this.spare = drawingCanvas(width, height);
+    }
+    if (!moves) paintArea(this.shown, { x0: 0, y0: 0, x1: width, y1: height }, paint);
+    else if (dx || dy) {
+      const [next, last] = [this.spare, this.shown];
+      next.globalCompositeOperation = 'copy';
+      next.drawImage(last.canvas, dx, dy);
+      next.globalCompositeOperation = 'source-over';
+      [this.shown, this.spare] = [next, last];
+      const [x0, x1] = dx > 0 ? [0, dx] : [width + dx, width];
+      const [y0, y1] = dy > 0 ? [0, dy] : [height + dy, height];
+      if (dx) paintArea(next, { x0, y0: 0, x1, y1: height }, paint);
+      if (dy) paintArea(next, { x0: 0, y0, x1: width, y1 }, paint);
+    }
+    this.of = of;
+    this.place = place;
+    target.drawImage(this.shown.canvas, 0, 0);
+  }
+}
+
+function paintArea(context: Context, area: Area, paint: (context: Context, area: Area) => void): void {
+  const { x0, y0, x1, y1 } = area;
+  context.save();
+  context.beginPath();
+  context.rect(x0, y0, x1 - x0, y1 - y0);
+  context.clip();
+  context.clearRect(x0, y0, x1 - x0, y1 - y0);
+  paint(context, area);
+  context.restore();
 }

@@ -35,16 +35,24 @@ export function chooseFile(input: HTMLInputElement, file: File): void {
   input.dispatchEvent(new Event('change'));
 }
 
+type Point = [x: number, y: number];
+
 /** One finger on the app's screen, from point to point. */
-export async function drag(...points: [x: number, y: number][]): Promise<void> {
+export const drag = (...points: Point[]): Promise<void> => touch(...points.map((point) => [point]));
+
+/** Fingers on the app's screen, from places to places. */
+export async function touch(...moves: Point[][]): Promise<void> {
   // The test runner shows its page smaller than it is, and touches count on the screen.
   const shown = (window.frameElement as HTMLElement).getBoundingClientRect();
   const scale = shown.width / window.innerWidth;
-  const send = (type: string, touchPoints: { x: number; y: number }[]) =>
-    cdp().send('Input.dispatchTouchEvent', { type, touchPoints } as never);
-  for (const [step, [x, y]] of points.entries()) {
-    const point = { x: shown.left + x * scale, y: shown.top + y * scale };
-    await send(step === 0 ? 'touchStart' : 'touchMove', [point]);
-  }
+  const send = (type: string, fingers: Point[]) => {
+    const touchPoints = fingers.map(([x, y], id) => ({
+      x: shown.left + x * scale,
+      y: shown.top + y * scale,
+      id,
+    }));
+    return cdp().send('Input.dispatchTouchEvent', { type, touchPoints } as never);
+  };
+  for (const [step, fingers] of moves.entries()) await send(step === 0 ? 'touchStart' : 'touchMove', fingers);
   await send('touchEnd', []);
 }

@@ -1,0 +1,88 @@
+import { _bdTextColor, cellRaster, type Surface, type Written } from './board-beads.ts';
+import { type Area, countBeads, overlap } from './board-geometry.ts';
+import type { BeadingGuide } from './session.ts';
+import { MovingLayer, SpriteSheet } from './sprites.ts';
+
+/** Layout pixels a cell from which its text can be read. */
+const CODES_FROM = 14;
+const DIMMED_CODES_FROM = 20;
+const NUMBERS_FROM = 9;
+
+const DIMMED_INK = 'rgba(31,35,40,0.3)';
+
+interface CellLabel {
+  x: number;
+  y: number;
+  /** Kind, colour and text. */
+  key: string;
+}
+
+/** While one colour is lit, the others stay quiet until their codes can be read with ease. */
+export const whatIsWritten = ({ showCode, countMode, scale }: BeadingGuide, crowded: boolean): Written => ({
+  lit: !crowded && ((showCode && scale >= CODES_FROM) || (countMode > 0 && scale >= NUMBERS_FROM)),
+  dimmed: !crowded && showCode && scale >= DIMMED_CODES_FROM,
+});
+
+/** The codes and numbers on the beads. */
+export class LabelLayer {
+  private readonly layer = new MovingLayer();
+  private readonly sprites = new SpriteSheet();
+
+  draw({ context, ratio }: Surface, bd: BeadingGuide, written: Written): void {
+    const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
+    const { on, active, bw, bh, dir } = bd.block;
+    const counted = bd.countMode > 0 && on && active >= 0 && [active, bw, bh, dir].join();
+    const of = [bd.hexGrid, bd.mirrored, bd.scale, bd.currentHex, bd.showCode, bd.countMode, counted];
+    context.setTransform(1, 0, 0, 1, 0, 0);
+    this.layer.draw(context, of, place, (target, area) => {
+      const { x0, y0, x1, y1 } = cellsIn(area);
+      const cells = { x0: x0 - bd.ox, y0: y0 - bd.oy, x1: x1 - bd.ox, y1: y1 - bd.oy };
+      const labels = cellLabels(bd, overlap(cells, { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh }), written);
+      this.sprites.prepare('', side, new Set(labels.map(({ key }) => key)), (sheet, key) =>
+        paintLabel(sheet, key, side, ratio),
+      );
+      for (const { x, y, key } of labels) this.sprites.draw(target, key, left(bd.ox + x), top(bd.oy + y));
+    });
+    context.setTransform(ratio, 0, 0, ratio, 0, 0);
+  }
+}
+
+/** What is written on these beads: a bead's number while it is counted, else its code. */
+function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[] {
+  const labels: CellLabel[] = [];
+  const numbered = new Set<number>();
+  const ink = new Map(bd.list.map(({ hex }) => [hex, _bdTextColor(hex)]));
+  if (bd.countMode && bd.scale >= NUMBERS_FROM) {
+    countBeads(bd, area, (x, y, number) => {
+      numbered.add(y * bd.gw + x);
+      labels.push({ x, y, key: `number|${ink.get(bd.hexGrid[y][x] ?? '')}|${number}` });
+    });
+  }
+  if (!bd.showCode || bd.scale < CODES_FROM) return labels;
+  const codes = new Map<string, string>();
+  for (const { hex, name } of bd.list) {
+    const dimmed = bd.currentHex !== null && hex !== bd.currentHex;
+    if (!dimmed || written.dimmed) codes.set(hex, `code|${dimmed ? DIMMED_INK : ink.get(hex)}|${name}`);
+  }
+  for (let y = area.y0; y < area.y1; y++) {
+    for (let x = area.x0; x < area.x1; x++) {
+      const key = codes.get(bd.hexGrid[y][x] ?? '');
+      if (key && !numbered.has(y * bd.gw + x)) labels.push({ x, y, key });
+    }
+  }
+  return labels;
+}
+
+function paintLabel(context: CanvasRenderingContext2D, key: string, side: number, ratio: number): void {
+  const [kind, color, text] = key.split('|');
+  const cell = side / ratio;
+  const font =
+    kind === 'code'
+      ? { weight: 600, size: Math.min(Math.max(0.36 * cell, 8), 16) }
+      : { weight: 700, size: Math.min(Math.max(0.5 * cell, 9), 20) };
+  context.font = `${font.weight} ${font.size * ratio}px sans-serif`;
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  context.fillStyle = color;
+  context.fillText(text, side / 2, side * 0.53, side * 0.8);
+}

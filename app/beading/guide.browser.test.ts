@@ -1,0 +1,161 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openApp, touch } from '../shell/testing.ts';
+
+const app = await openApp('beading');
+const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const press = (selector: string) => find(selector).click();
+const text = (selector: string) => find(selector).textContent?.trim();
+/** The app's own modules, as its page has them. */
+const load = <Module>(path: string): Promise<Module> => app.eval(`import('${path}')`);
+const { editor } = await load<typeof import('../pattern/state.ts')>('/app/pattern/state.ts');
+const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
+const session = await load<typeof import('./session.ts')>('/app/beading/session.ts');
+const { beadingRun } = await load<typeof import('../pattern/beading-run.ts')>('/app/pattern/beading-run.ts');
+
+/** Ten rows of ten beads: five of A, three of B, two of C. */
+function openGuide(): void {
+  const row = [...'AAAAABBBCC'].map((letter) => ({ name: letter, hex: `#${letter.repeat(6)}` }));
+  editor.currentPixelData = {
+    pixelColors: Array(10).fill(row),
+    colorMap: new Map(),
+    gridW: 10,
+    gridH: 10,
+    cellSize: 14,
+  };
+  services.openBeadingPage?.();
+}
+
+/** Where a cell of the pattern lies on the screen. */
+function cell(x: number, y: number): [number, number] {
+  const { left, top } = find('#bdCanvas').getBoundingClientRect();
+  const { panX, panY, scale, ox, oy } = session._bd;
+  return [left + panX + (ox + x + 0.5) * scale, top + panY + (oy + y + 0.5) * scale];
+}
+
+const marks = () => [...session._bd.mark.set].sort((a, b) => a - b);
+const chooseMarking = (row: number) => {
+  press('#bdMarkBtn');
+  press(`#bdSheetMark li:nth-child(${row})`);
+};
+
+beforeEach(async () => {
+  localStorage.clear();
+  openGuide();
+  await vi.waitFor(() => expect(session._bd.fitScale).toBeGreaterThan(1));
+});
+
+test('the colours are beaded one after the other, in the order that the user gives them', () => {
+  press('#bdNextColor');
+  expect(text('#bdCode')).toBe('B');
+  press('#bdNextColor');
+  press('#bdNextColor');
+  press('#bdDone');
+  expect([text('#bdCode'), text('#bdProgF')]).toEqual(['B', '50%']);
+
+  press('#bdSwatchBtn');
+  expect(text('#bdProg')).toBe('50% · 50/100');
+  press('.hues li:nth-child(3) [aria-label=上移]');
+  press('.hues li:nth-child(1) .tickbox');
+  expect([...app.document.querySelectorAll('.hues b')].map((code) => code.textContent)).toEqual([
+    'A',
+    'C',
+    'B',
+  ]);
+  press('#bdB1Close');
+  press('#bdDone');
+  expect(text('#bdCode')).toBe('A');
+  press('#bdDone');
+  press('#bdDone');
+  expect([text('#bdCode'), text('#bdDone')]).toEqual(['全部', '结束拼豆']);
+  session._bd.timer.acc = 725;
+  press('#bdDone');
+  expect(text('#bdSumText')).toBe('共 3 色 · 100 颗 · 用时 12:05 · 0 处标记');
+});
+
+test('fingers tick single beads, boxes, and one colour as far as it can be seen', async () => {
+  chooseMarking(1);
+  await touch([cell(2, 1)]);
+  await touch([cell(3, 1)]);
+  await touch([cell(3, 1)]);
+  expect(marks()).toEqual([12]);
+
+  chooseMarking(3);
+  await touch([cell(8, 8)], [cell(9, 9)], [cell(20, 20)]);
+  expect(marks()).toEqual([12, 88, 89, 98, 99]);
+
+  session._bd.mark.set.clear();
+  chooseMarking(2);
+  const { left, right } = find('#bdCanvas').getBoundingClientRect();
+  session._bd.panX -= cell(3, 0)[0] - left;
+  await touch([cell(5, 4)]);
+  expect(marks()).toHaveLength(30);
+  session._bd.mark.set.clear();
+  session._bd.panX += right - cell(6, 0)[0];
+  await touch([cell(5, 4)]);
+  expect(marks()).toHaveLength(20);
+});
+
+test('two fingers zoom the board within limits, also while it is locked for one', async () => {
+  press('#bdMoreBtn');
+  press('#bdMoreLock');
+  const { fitScale, panX } = session._bd;
+  await touch([cell(2, 2)], [cell(6, 2)], [cell(8, 2)]);
+  expect(session._bd.panX).toBe(panX);
+
+  const [x, y] = cell(5, 5);
+  await touch(
+    [
+      [x - 20, y],
+      [x + 20, y],
+    ],
+    [
+      [x - 40, y],
+      [x + 40, y],
+    ],
+  );
+  expect(session._bd.scale / fitScale).toBeCloseTo(2, 1);
+  expect(cell(5, 5)[0]).toBeCloseTo(x, 0);
+  for (let again = 0; again < 4; again++) {
+    await touch(
+      [
+        [x - 5, y],
+        [x + 5, y],
+      ],
+      [
+        [x - 90, y],
+        [x + 90, y],
+      ],
+    );
+  }
+  expect(session._bd.scale / fitScale).toBeCloseTo(16);
+});
+
+test('the back key closes what lies on top and then leads back to the photo page', () => {
+  const reopened = vi.fn();
+  services.reopenPhotoPage = reopened;
+  beadingRun.__bdFromPhoto = true;
+  press('#bdMoreBtn');
+  press('#bdSheetMore li:nth-child(6)');
+  expect(find('#bdSettingsPage').className).toContain('active');
+  press('#bdMarkBtn');
+  const isOpen = () =>
+    ['bdSettingsPage', 'bdMask', 'bdPage'].filter((id) => find(`#${id}`).className.includes('active'));
+  expect(isOpen()).toHaveLength(3);
+  for (const left of [['bdMask', 'bdPage'], ['bdPage'], []]) {
+    expect(app.__appHandleBack?.()).toBe(true);
+    expect(isOpen()).toEqual(left);
+  }
+  expect(reopened).toHaveBeenCalledOnce();
+  expect(beadingRun.__bdFromPhoto).toBe(false);
+});
+
+test('after the set time of work the guide asks to rest the eyes, and again after the next', () => {
+  const timers = vi.spyOn(app, 'setTimeout');
+  const alert = vi.spyOn(app, 'alert').mockImplementation(() => {});
+  openGuide();
+  const reminders = () => timers.mock.calls.filter(([, delay]) => delay === 20 * 60_000);
+  expect(reminders()).toHaveLength(1);
+  (reminders()[0][0] as () => void)();
+  expect(alert).toHaveBeenCalledWith(expect.stringContaining('已连续拼豆 20 分钟'));
+  expect(reminders()).toHaveLength(2);
+});

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest';
+import type { AnchorPos } from '../pattern/beading-run.ts';
+import type { BeadCell, PixelData } from '../pattern/types.ts';
+import {
+  _bdActiveBounds,
+  _bdBlocks,
+  _bdMirrorGeometry,
+  countBeads,
+  fitView,
+  placePattern,
+  rulerStep,
+} from './board-geometry.ts';
+import { _bdFmt } from './clock.ts';
+import { finishColor, moveColor } from './flow.ts';
+import { applyProgress, collectProgress, createGuide, createSession } from './session.ts';
+
+const COLORS: Record<string, BeadCell> = {
+  A: { name: 'A1', hex: '#AA0000' },
+  B: { name: 'B2', hex: '#00BB00' },
+  C: { name: '', hex: '#0000CC' },
+};
+
+/** A guide on a pattern of one character a bead. */
+function guideOn(...rows: string[]) {
+  const pattern: PixelData = {
+    pixelColors: rows.map((row) => [...row].map((letter) => COLORS[letter] ?? null)),
+    colorMap: new Map(),
+    gridW: rows[0].length,
+    gridH: rows.length,
+    cellSize: 14,
+  };
+  return createGuide(createSession(pattern, {}));
+}
+const emptyGuide = (width: number, height: number) => guideOn(...Array(height).fill('.'.repeat(width)));
+
+test.each<[gw: number, gh: number, board: number, anchor: AnchorPos, place: number[]]>([
+  [50, 40, 104, 'mid', [28, 33]],
+  [50, 40, 104, 'tc', [28, 1]],
+  [50, 40, 104, 'tr', [55, 1]],
+  [50, 40, 104, 'tl', [1, 1]],
+  [61, 52, 52, 'mid', [-4, 1]],
+])('%i × %i on %i pegs lies at %s', (gw, gh, board, anchor, place) => {
+  expect(placePattern(gw, gh, board, anchor)).toEqual(place);
+});
+
+test('the board fits the screen with a little air, and rulers keep their labels apart', () => {
+  const { scale, panX } = fitView(104, 390, 600);
+  expect([scale.toFixed(2), panX.toFixed(1)]).toEqual(['3.53', '7.8']);
+  const steps = [3, 10, 25, 30].map((cell) => [rulerStep(cell, 28), rulerStep(cell, 20)]);
+  expect(steps).toEqual([
+    [10, 10],
+    [5, 2],
+    [2, 1],
+    [1, 1],
+  ]);
+});
+
+test('blocks are numbered in walking order and keep their marks in the mirror', () => {
+  const bd = emptyGuide(60, 45);
+  expect(_bdBlocks(bd).order.slice(0, 4)).toEqual([
+    { x0: 0, y0: 0, x1: 26, y1: 26 },
+    { x0: 26, y0: 0, x1: 52, y1: 26 },
+    { x0: 52, y0: 0, x1: 60, y1: 26 },
+    { x0: 0, y0: 26, x1: 26, y1: 45 },
+  ]);
+  bd.block.done.add(0);
+  bd.block.active = 5;
+  _bdMirrorGeometry(bd);
+  expect([[...bd.block.done], bd.block.active]).toEqual([[2], 3]);
+  _bdMirrorGeometry(bd);
+  expect([[...bd.block.done], bd.block.active]).toEqual([[0], 5]);
+  bd.block.dir = 'right';
+  expect([_bdBlocks(bd).order[0].x0, _bdBlocks(bd).order[5].x0]).toEqual([52, 0]);
+});
+
+test.each<[hex: string | null, block: boolean, mode: 1 | 2, numbers: string]>([
+  [null, false, 1, '1213 11.2'],
+  ['A', false, 1, '12.3 .1.2'],
+  [null, false, 2, '1111 12.2'],
+  [null, true, 1, '..11 ...1'],
+])('beads are counted: current %s, in a block %s, mode %i', (letter, inBlock, mode, expected) => {
+  const bd = guideOn('AABA', 'BA.A');
+  Object.assign(bd, { countMode: mode, currentHex: letter && COLORS[letter].hex });
+  if (inBlock) Object.assign(bd.block, { on: true, bw: 2, bh: 2, active: 1 });
+  const numbers = [[...'....'], [...'....']];
+  countBeads(bd, { x0: 0, y0: 0, x1: 4, y1: 2 }, (x, y, number) => {
+    numbers[y][x] = String(number);
+  });
+  expect(numbers.map((row) => row.join('')).join(' ')).toBe(expected);
+});
+
+test('a saved progress comes back on the same beads, also from a mirrored view', () => {
+  const bd = guideOn('AAAB', 'AC..');
+  expect(bd.list.map(({ name }) => name)).toEqual(['A1', 'B2', '#0000CC']);
+  _bdMirrorGeometry(bd);
+  bd.mark.set.add(1);
+  bd.currentHex = COLORS.A.hex;
+  finishColor(bd);
+  Object.assign(bd.block, { on: true, bw: 2, active: 1 });
+  const progress = JSON.parse(JSON.stringify(collectProgress(bd, 65)));
+  expect(progress).toMatchObject({ mirrored: true, markedCells: { '1,0': 1 }, colorDone: { '#AA0000': 1 } });
+
+  const again = guideOn('AAAB', 'AC..');
+  applyProgress(again, progress);
+  expect(again.hexGrid).toEqual(bd.hexGrid);
+  expect(again.currentHex).toBe(COLORS.B.hex);
+  expect([...again.mark.set]).toEqual([1]);
+  expect(_bdActiveBounds(again)).toEqual({ x0: 2, y0: 0, x1: 4, y1: 2 });
+  expect(again.timer).toEqual({ acc: 65, startTs: 0, running: false });
+  _bdMirrorGeometry(again);
+  expect([...again.mark.set]).toEqual([2]);
+});
+
+test('the next colour is the first of the list that is not done, however the list was sorted', () => {
+  const bd = guideOn('AAAB', 'ABC.');
+  bd.currentHex = COLORS.A.hex;
+  moveColor(bd, 2, -1);
+  moveColor(bd, 1, -1);
+  finishColor(bd);
+  expect(bd.currentHex).toBe(COLORS.C.hex);
+});
+
+test('the clock counts minutes past the hour', () => {
+  expect([425, 3725, 6005].map(_bdFmt)).toEqual(['07:05', '62:05', '100:05']);
+});
