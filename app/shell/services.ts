@@ -54,8 +54,6 @@ export interface Services {
   _bdCloseSheetIfAny(): boolean;
 
   // Projector
-  /** Opens the projector's control page on the pattern being beaded, after connecting where needed. */
-  __bdEnterSameScreen(): void;
   /** From the beading guide to the projector's control page, by way of its connection code when needed. */
   __bdEnterSameScreen(): void;
   /** Calls `proceed` once a projector is connected, at once when the phone can't read its code. */

@@ -10,9 +10,10 @@ import { mergeColors } from '../editor/recolour.ts';
 import { editor } from '../state.ts';
 import type { ColorEntry, ColorMap } from '../types.ts';
 
-/** Refills the list of beads beside the full-screen picture. The draw layout has a legend of its own. */
+/** Refills the list of beads beside the full-screen picture. */
 export function updatePerlerColorPanel(): void {
-  if (inBodyState('aux-ss-draw')) return;
+  // Filter and draw pictures are shown without it, and counting their pixels takes seconds.
+  if (inBodyState('filter-mode') || inBodyState('aux-ss-draw')) return;
   const colorMap = editor.currentPixelData?.colorMap ?? rebuildPerlerColorDataFromFilter();
   if (!colorMap) return;
   render(byCount(colorMap).map(row), byId('perlerColorList', HTMLElement));
