@@ -17,12 +17,12 @@ import {
 import type { Brand } from '../palettes.ts';
 import { editor } from '../state.ts';
 import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
-import { loadPicture } from './load.ts';
+import { openPicture } from './open-picture.ts';
 import { processPixelImage } from './pixel-import.ts';
 
 /** Makes a picture file the current pattern. Files that are no pictures are ignored. */
 export function processImage(file: File | null | undefined): Promise<void> {
-  return loadPicture(file, '正在转换像素画...', async (picture) => {
+  return openPicture(file, '正在转换像素画...', async (picture) => {
     services.clearKeystoneState?.();
     beginNewPicture();
     exitPixelMode();

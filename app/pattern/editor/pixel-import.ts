@@ -9,11 +9,11 @@ import { blockColours, findBlockSize } from '../pixel-picture.ts';
 import { editor, getCellSize } from '../state.ts';
 import type { BeadCell, ColorMap, PixelData } from '../types.ts';
 import { beginNewPicture, enterPixelMode, setPattern, showEditor } from './canvas.ts';
-import { loadPicture } from './load.ts';
+import { openPicture } from './open-picture.ts';
 
 /** Makes a picture that consists of single-coloured squares the current pattern, one bead a square. */
 export function processPixelImage(file: File | null | undefined): Promise<void> {
-  return loadPicture(file, '正在读取像素图纸...', async (picture) => {
+  return openPicture(file, '正在读取像素图纸...', async (picture) => {
     const blockSize = chooseBlockSize(picture);
     const pattern = await readPattern(picture, blockSize);
     services.clearKeystoneState?.();
@@ -35,10 +35,11 @@ function chooseBlockSize(picture: Picture): number {
   const size = isTyped
     ? typed
     : findBlockSize(width, height, () => bandReader(picture, height)(0, height).data);
-  const grid = `${Math.floor(width / size)}×${Math.floor(height / size)}`;
+  const grid = `${Math.floor(width / size)}×${Math.floor(height / size)}格`;
   const origin = isTyped ? '[手动]' : '[自动]';
-  byId('debugInfo', HTMLElement).textContent = `→ ${grid}格 (${size}px/块) ${origin}`;
-  setLoadingText(`检测: ${size}px/块 → ${grid}格 ${origin}`);
+  byId('debugInfo', HTMLElement).textContent = `→ ${grid} (${size}px/块) ${origin}`;
+  setLoadingText(`检测: ${size}px/块 → ${grid} ${origin}`);
+  console.info(`[pixel picture] ${width}×${height} in blocks of ${size}`);
   return size;
 }
 

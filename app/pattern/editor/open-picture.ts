@@ -5,7 +5,7 @@ import { decodePicture, type Picture } from '../../shell/picture.ts';
  * Opens a picture file under the loading overlay and has it shown. Files that are no pictures are ignored. Nothing may
  * change before `show` is called: a damaged file leaves the old pattern as it was.
  */
-export async function loadPicture(
+export async function openPicture(
   file: File | null | undefined,
   text: string,
   show: (picture: Picture) => Promise<void>,
