@@ -62,10 +62,15 @@ function roundCells(context: CanvasRenderingContext2D, { pixelColors, cellSize }
 
 const BOARD = '#ffffff';
 
-function beadTile(side: number): HTMLCanvasElement {
+function boardTile(side: number): CanvasRenderingContext2D {
   const tile = readableCanvas(side, side);
   tile.fillStyle = BOARD;
   tile.fillRect(0, 0, side, side);
+  return tile;
+}
+
+function beadTile(side: number): HTMLCanvasElement {
+  const tile = boardTile(side);
   tile.globalCompositeOperation = 'destination-out';
   fillDisc(tile, 0.97);
   tile.globalCompositeOperation = 'source-over';
@@ -75,9 +80,7 @@ function beadTile(side: number): HTMLCanvasElement {
 }
 
 function pegTile(side: number): HTMLCanvasElement {
-  const tile = readableCanvas(side, side);
-  tile.fillStyle = BOARD;
-  tile.fillRect(0, 0, side, side);
+  const tile = boardTile(side);
   tile.fillStyle = '#d9e2d0';
   fillDisc(tile, 0.36);
   return tile.canvas;
