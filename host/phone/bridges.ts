@@ -1,6 +1,6 @@
 /**
  * Plays the phone's native shell in a browser. The local server puts this script into the page before the app's own;
- * built pages know nothing of it. `?phone=NAME` in the page's address picks the phone.
+ * built pages know nothing of it. `?phone=NAME` in the page's address picks the phone; `?phone=none` is a plain browser.
  */
 import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
 import { pickFromAlbum } from './album-picker.ts';
@@ -73,6 +73,8 @@ const bridges: NativeBridges = {
   },
 };
 
-Object.assign(window, bridges);
-document.documentElement.classList.add('plat-android');
-document.documentElement.style.setProperty('--android-top', '28px');
+if (phone !== 'none') {
+  Object.assign(window, bridges);
+  document.documentElement.classList.add('plat-android');
+  document.documentElement.style.setProperty('--android-top', '28px');
+}

@@ -3,15 +3,8 @@ import { inBodyState, setBodyState } from '../../shell/body-state.ts';
 import { byId, findById } from '../../shell/dom.ts';
 import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
-import {
-  beginNewPicture,
-  exitPixelMode,
-  patternCanvas,
-  renderCanvas,
-  showEditor,
-  updateStats,
-} from '../editor/canvas.ts';
-import { updateColorPanel } from '../editor/colours.ts';
+import { beginNewPicture, exitPixelMode, patternCanvas, setPattern, showEditor } from '../editor/canvas.ts';
+import { showPattern } from '../editor/show.ts';
 import { editor, FOUR_COLORS } from '../state.ts';
 import type { PixelData } from '../types.ts';
 import { askFiles } from './files.ts';
@@ -51,10 +44,14 @@ const olderForms = v.object({
 async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
   const { sourceImageDataURL, thumbnail, w, h } = v.parse(olderForms, drawing);
   const pattern = readPattern(drawing);
-  const picture = await decode((pattern && thumbnail) || sourceImageDataURL || drawing.thumb);
-  if (!pattern) return applyDrawing(readMeta(drawing.meta), picture, null, w, h);
-  showPicture(picture);
-  usePattern(pattern);
+  if (pattern) {
+    const picture = await loadPicture(thumbnail ?? null);
+    showPattern(pattern);
+    editor.sourceImage = picture;
+  } else {
+    const picture = await decode(sourceImageDataURL || drawing.thumb);
+    applyDrawing(readMeta(drawing.meta), picture, null, w, h);
+  }
 }
 
 async function decode(address: string | null | undefined): Promise<Picture> {
@@ -78,9 +75,9 @@ function applyDrawing(
   else if (meta?.mode === 'fourcolor' || (meta && !meta.mode && meta.filter === 'fourcolor')) {
     restoreFourColor(meta);
   } else {
-    editor.activeFilter = meta?.filter ?? null;
-    if (meta?.fourColorColors) editor.fourColorActiveColors = [...meta.fourColorColors];
-    usePattern(meta?.pixelData ?? null);
+    // Or the way home would draw the filter picture of earlier work.
+    editor.lastFilterData = null;
+    usePattern(null);
   }
 }
 
@@ -118,22 +115,16 @@ function showPicture(
 
 /** Makes a saved pattern the current one; null leaves the picture alone on the canvas. */
 function usePattern(pattern: PixelData | null): void {
-  editor.rawPixelColors = [];
   editor.highlightedColor = null;
-  editor.currentPixelData = pattern;
-  if (!pattern) return;
-  const { gridW, gridH, cellSize } = pattern;
-  editor.currentGridSize = Math.max(gridW, gridH);
-  const canvas = patternCanvas();
-  if (canvas.width !== gridW * cellSize || canvas.height !== gridH * cellSize) {
-    // The picture was saved in another size than the pattern is drawn in, and its first redraw would be cut off.
+  if (pattern) {
+    editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
+    // A pattern that lay over its own picture comes back without it, so it is drawn in its own cells.
     pattern.blockSize = 0;
-    canvas.width = gridW * cellSize;
-    canvas.height = gridH * cellSize;
-    renderCanvas(null);
+    setPattern(pattern);
+  } else {
+    editor.currentPixelData = null;
+    editor.rawPixelColors = [];
   }
-  updateColorPanel();
-  updateStats();
 }
 
 function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void {

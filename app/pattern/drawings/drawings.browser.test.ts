@@ -1,0 +1,221 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openApp } from '../../shell/testing.ts';
+
+const app = await openApp('drawings');
+const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const findAll = (selector: string) => [...app.document.querySelectorAll<HTMLElement>(selector)];
+const press = (selector: string) => find(selector).click();
+/** The app's own modules, as its page has them. */
+const load = <Module>(path: string): Promise<Module> => app.eval(`import('${path}')`);
+const { editor } = await load<typeof import('../state.ts')>('/app/pattern/state.ts');
+const { services } = await load<typeof import('../../shell/services.ts')>('/app/shell/services.ts');
+const store = await load<typeof import('./store.ts')>('/app/pattern/drawings/store.ts');
+const { beadingRun } = await load<typeof import('../beading-run.ts')>('/app/pattern/beading-run.ts');
+const guide = await load<typeof import('../../beading/session.ts')>('/app/beading/session.ts');
+
+const alert = vi.spyOn(app, 'alert').mockImplementation(() => {});
+
+async function phone(operation: string, ...parameters: string[]) {
+  const reply = await fetch(`/api/phone/drawings/${operation}`, {
+    method: 'POST',
+    body: JSON.stringify(parameters),
+  });
+  return reply.json();
+}
+const letFail = (...failing: string[]) =>
+  fetch('/api/phone/drawings/settings', { method: 'PATCH', body: JSON.stringify({ failing }) });
+
+const RED = { name: 'R', hex: '#FF0000' };
+const BLUE = { name: 'B', hex: '#0000FF' };
+
+function openGuide(): void {
+  editor.currentPixelData = {
+    pixelColors: [
+      [RED, RED, BLUE],
+      [RED, null, BLUE],
+    ],
+    colorMap: new Map([[RED.hex, { ...RED, count: 3 }]]),
+    gridW: 3,
+    gridH: 2,
+    cellSize: 14,
+  };
+  const canvas = find<HTMLCanvasElement>('#pixelCanvas');
+  canvas.width = 42;
+  canvas.height = 28;
+  services.openBeadingPage?.({ boardSize: 52, anchorPos: 'tl' });
+}
+
+function saveFromGuide(): void {
+  press('#bdMoreBtn');
+  press('#bdSheetMore li:nth-child(2)');
+}
+
+/** What the user was told last. */
+function told(): string {
+  const toast = findAll('.toast').at(-1)?.textContent ?? '';
+  return alert.mock.lastCall?.[0] ?? toast;
+}
+
+beforeEach(async () => {
+  await letFail();
+  for (const { name, path } of (await phone('listDrawings')).list) {
+    await phone('deleteDrawing', path);
+    await phone('deleteMeta', `meta_${store.drawingTs(name)}.json`);
+  }
+  for (const toast of findAll('.toast')) toast.remove();
+  alert.mockClear();
+  openGuide();
+});
+
+const saveCanvas = () => void store.saveDrawing();
+const deleteKept = () => store.deleteDrawing(store.drawingName(beadingRun.__bdDrawingTs ?? ''));
+const damageMeta = async () => {
+  await phone('saveMeta', `meta_${beadingRun.__bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
+  saveFromGuide();
+};
+
+// A drawing with a minute of beading is there; then the phone fails. What is said, what is left, and of how many seconds?
+test.each<[failing: string[], act: () => unknown, said: string, drawings: number, seconds: number]>([
+  [[], saveFromGuide, '✅ 拼豆进度已更新', 1, 90],
+  [['loadMeta'], saveFromGuide, '✅ 拼豆进度已更新', 1, 90],
+  [['saveMeta'], saveFromGuide, '进度保存失败', 1, 60],
+  [[], damageMeta, '✅ 拼豆进度已更新', 1, 90],
+  [[], saveCanvas, '✅ 已保存到我的图纸', 2, 60],
+  [['saveThumb'], saveCanvas, '✅ 已保存到我的图纸', 2, 60],
+  [['saveMeta'], saveCanvas, '保存出错: saveMeta was told to fail', 2, 60],
+  [['saveDrawing'], saveCanvas, '保存失败: saveDrawing was told to fail', 1, 60],
+  [['saveDrawing', 'saveThumb', 'saveMeta'], saveCanvas, '保存失败: saveDrawing was told to fail', 1, 60],
+  [['deleteDrawing'], deleteKept, '删除失败: deleteDrawing was told to fail', 1, 60],
+  [['listDrawings'], deleteKept, '✅ 已保存，图纸标记为「拼豆中」', 1, 60],
+])('with %j failing, nothing saved is lost (%o)', async (failing, act, said, drawings, seconds) => {
+  const bd = guide._bd;
+  bd.timer.acc = 60;
+  saveFromGuide();
+  const ts = beadingRun.__bdDrawingTs;
+  const kept = async () => JSON.parse((await phone('loadMeta', `meta_${ts}.json`)).data);
+
+  bd.timer.acc = 90;
+  await letFail(...failing);
+  await act();
+  expect(told()).toBe(said);
+  await letFail();
+  expect((await phone('listDrawings')).list).toHaveLength(drawings);
+  expect((await kept()).progress.timerSec).toBe(seconds);
+
+  bd.timer.acc = 120;
+  saveFromGuide();
+  expect((await phone('listDrawings')).list).toHaveLength(drawings);
+  expect(await kept()).toMatchObject({
+    progress: { timerSec: 120 },
+    boardSize: 52,
+    pixelData: {
+      gridW: 3,
+      pixelColors: [
+        [RED, RED, BLUE],
+        [RED, null, BLUE],
+      ],
+    },
+  });
+});
+
+test('a first save that fails half way is mended by the next, in the same drawing', async () => {
+  await letFail('saveMeta');
+  saveFromGuide();
+  expect(told()).toBe('进度保存失败');
+  await letFail();
+  saveFromGuide();
+  const { list } = await phone('listDrawings');
+  expect(list).toHaveLength(1);
+  expect(store.restoreDrawingMeta(beadingRun.__bdDrawingTs ?? '')?.pixelData?.gridW).toBe(3);
+});
+
+test('a beading saved in the mirror opens from its card as it was left, and goes on in its drawing', async () => {
+  press('#bdMirrorBtn');
+  guide._bd.mark.set.add(0);
+  saveFromGuide();
+  press('#bdBack');
+  Object.assign(editor, { currentPixelData: null });
+  services.showMyDrawingsPage?.();
+  await vi.waitFor(() => expect(findAll('#myDrawingsPageGrid .badge')).toHaveLength(1));
+  press('#myDrawingsPageGrid .work');
+  await vi.waitFor(() => expect(find('#bdPage').className).toContain('active'));
+
+  expect(guide._bd.hexGrid[0]).toEqual([BLUE.hex, RED.hex, RED.hex]);
+  expect([guide._bd.mirrored, [...guide._bd.mark.set], guide._bd.board]).toEqual([true, [0], 52]);
+  expect(editor.currentPixelData?.pixelColors[0][0]).toEqual(RED);
+  saveFromGuide();
+  expect((await phone('listDrawings')).list).toHaveLength(1);
+});
+
+test('the page shows, finds and deletes drawings; the strip shows the latest three', async () => {
+  for (let save = 0; save < 2; save++) {
+    openGuide();
+    saveFromGuide();
+    store.saveDrawing();
+  }
+  press('#bdBack');
+  services.showMyDrawingsPage?.();
+  const cards = () => findAll('#myDrawingsPageGrid .work').length;
+  await vi.waitFor(() => expect(cards()).toBe(4));
+  expect(['Done', 'Doing', 'Todo', 'All'].map((id) => find(`#mdpSt${id}`).textContent)).toEqual([
+    '0',
+    '2',
+    '2',
+    '4',
+  ]);
+  expect([findAll('#myDrawingsGrid .work').length, find('#myDrawingsMoreBtn').hidden]).toEqual([3, false]);
+  press('[data-s=doing]');
+  expect(cards()).toBe(2);
+  press('#myDrawingsPageGrid .remove');
+  await vi.waitFor(() => expect(cards()).toBe(1));
+  expect(find('#myDrawingsMoreBtn').hidden).toBe(true);
+  press('[data-m=image]');
+  expect(find('#myDrawingsPageGrid').textContent).toContain('这个筛选下还没有图纸');
+});
+
+test('thumbnails keep the shape, are never larger than the picture, and stand on white', async () => {
+  const sizes = [];
+  for (const [width, height] of [
+    [400, 100],
+    [120, 80],
+  ]) {
+    const canvas = document.createElement('canvas');
+    Object.assign(canvas, { width, height });
+    const thumb = new Image();
+    thumb.src = store.thumbnailOf(canvas);
+    await thumb.decode();
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D;
+    context.drawImage(thumb, 0, 0);
+    sizes.push([thumb.width, thumb.height, context.getImageData(0, 0, 1, 1).data[0]]);
+  }
+  expect(sizes).toEqual([
+    [200, 50, 255],
+    [120, 80, 255],
+  ]);
+});
+
+test('without a phone, drawings lie in the browser: a full one says so, and entries of older forms open', async () => {
+  const older = { pixelColors: [[RED, BLUE]], colorMap: {}, gridW: 2, gridH: 1 };
+  localStorage.setItem('perler_drawings_index', JSON.stringify([older]));
+  const page = await openApp('none');
+  const loadThere = <Module>(path: string): Promise<Module> => page.eval(`import('${path}')`);
+  const there = await loadThere<typeof store>('/app/pattern/drawings/store.ts');
+  const canvas = page.document.querySelector('#pixelCanvas') as HTMLCanvasElement;
+  canvas.width = canvas.height = 20;
+
+  const alertThere = vi.spyOn(page, 'alert').mockImplementation(() => {});
+  const setItem = vi.spyOn(page.Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('full');
+  });
+  expect(there.saveDrawing()).toBeNull();
+  expect(alertThere).toHaveBeenCalledWith('保存出错: full');
+  setItem.mockRestore();
+  const name = there.saveDrawing();
+  expect(there.loadSavedDrawings().map((drawing) => drawing.name)).toEqual([name, 'older_1']);
+
+  const { restoreDrawing } = await loadThere<typeof import('./restore.ts')>(
+    '/app/pattern/drawings/restore.ts',
+  );
+  await restoreDrawing('older_1');
+  expect(page.document.querySelector('#statSize')?.textContent).toBe('2×1 (14px)');
+});
