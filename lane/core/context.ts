@@ -1,5 +1,6 @@
 import { buildFamilies, type ColourFamilies } from '../colour/family.ts';
 import type { NearestBead } from '../colour/nearest.ts';
+import type { RulerReaders } from '../lattice/final-checks.ts';
 import type { EngineHost } from './host.ts';
 import type { ModelCache } from './model-sessions.ts';
 import { createRunState, type RunState } from './run-state.ts';
@@ -16,6 +17,8 @@ export interface EngineContext {
   /** The nearest bead per colour asked for so far. */
   readonly nearestBeads: Map<number, NearestBead>;
   readonly families: ColourFamilies | null;
+  /** Readers of the rulers printed around a chart; finding its lattice asks those that are there. */
+  readonly rulers: RulerReaders;
   /** Limits that keep the value they had when the engine started. */
   readonly limits: { readonly longEdge: number; readonly nearestBeads: number };
 }
@@ -29,6 +32,7 @@ export function createContext(host: EngineHost): EngineContext {
     models: { ppStat: 'off', extra: new Map() },
     nearestBeads: new Map(),
     families: buildFamilies(setting),
+    rulers: {},
     limits: { longEdge: setting('MAX_LONG_EDGE'), nearestBeads: setting('CARB_CACHE_MAX') },
   };
 }

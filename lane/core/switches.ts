@@ -28,6 +28,9 @@ const text =
   (fallback: string): Form<string> =>
   (value) =>
     value || fallback;
+/** Numbers separated by commas. */
+const numbers: Form<number[]> = (text) => (text ? text.split(',').map(Number) : []);
+
 /** A file's name, or null when "off". */
 const fileUnlessOff =
   (fallback: string): Form<string | null> =>
@@ -157,6 +160,34 @@ export const SWITCHES = {
 
   // Finding the lattice
   GRID_V2_OFF: presence,
+  LOC_FORCE_GEOM: numbers,
+  STRIP_RESCUE_OFF: presence,
+  GRID_ASPECT: kill,
+  GRID_ASPECT_FIT: number(0.8),
+  LOC_POSPHASE: experiment,
+  BOUND_HEUR: presence,
+  TRIM_T: number(5),
+  FILL_STEP: number(0),
+  SPARSE_TOP_OFF: presence,
+  SPARSE_SIDE_OFF: presence,
+  SPARSE_R_RELAX: number(0),
+  SPARSE_R_T: number(0.75),
+  RETRIM_OFF: presence,
+  EDGE_DBG: presence,
+  GRIDCROP_OFF: presence,
+  GRIDCROP_CONF: number(0.9),
+  GRIDCROP_CONF_LO: number(0.75),
+  GRIDCROP_AREA: number(0.55),
+  GRIDCROP_LINE_T: number(0.1),
+  GRIDCROP_BLANK_RUN: numberIfSet(2),
+  GRIDCROP_EXPORT: experiment,
+  GRIDCROP_DIR: text('gridcrop'),
+  GRIDCROP_ID: text('chart'),
+  LINE_REFINE_OFF: presence,
+  LINE_EXT: presence,
+  GRID_PITCH2X: kill,
+  RULER_GEOFIX: kill,
+  RULER_OCR: experiment,
 } as const satisfies Record<string, Form<unknown>>;
 
 export type SwitchName = keyof typeof SWITCHES;

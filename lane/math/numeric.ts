@@ -22,6 +22,10 @@ export function phaseDistance(first: number, second: number, period: number): nu
 
 const ascending = (list: Numbers): Float64Array => Float64Array.from(list).sort();
 
+/** The distances between neighbours of an ascending list. */
+export const gaps = (places: readonly number[]): number[] =>
+  places.slice(1).map((place, i) => place - places[i]);
+
 export function mean(list: Numbers): number {
   let sum = 0;
   for (let i = 0; i < list.length; i++) sum += list[i];

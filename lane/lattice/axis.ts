@@ -1,0 +1,58 @@
+import type { PixelImage } from '../image/types.ts';
+
+export type Axis = 'X' | 'Y';
+export type PerAxis<Value> = Record<Axis, Value>;
+
+export const other = (axis: Axis): Axis => (axis === 'X' ? 'Y' : 'X');
+
+/** How to walk through a picture's pixels along an axis and across it, so that no stage is written twice. */
+export interface Strides {
+  size: number;
+  step: number;
+  acrossSize: number;
+  acrossStep: number;
+}
+
+export const strides = (axis: Axis, w: number, h: number): Strides =>
+  axis === 'X'
+    ? { size: w, step: 1, acrossSize: h, acrossStep: w }
+    : { size: h, step: w, acrossSize: w, acrossStep: 1 };
+
+/** A picture with its brightness, made once for every stage that looks at it. */
+export interface LumaImage extends PixelImage {
+  luma: Float64Array;
+}
+
+/** Grid lines lie at `phase` and at every `pitch` from there. */
+export type AxisLattice = [pitch: number, phase: number];
+
+/** The cells along one axis: cell i starts at `origin + i * pitch`. */
+export interface AxisCells {
+  pitch: number;
+  origin: number;
+  count: number;
+}
+
+export type Lattice = PerAxis<AxisCells>;
+
+/** First and last cell, both included. */
+export type Span = [first: number, last: number];
+
+/** The part of a lattice that holds the chart's beads. */
+export type Box = PerAxis<Span>;
+
+/** One of a box's four edges: where a span begins (0) or ends (1). */
+export interface Side {
+  axis: Axis;
+  end: 0 | 1;
+}
+
+export const TOP: Side = { axis: 'Y', end: 0 };
+export const BOTTOM: Side = { axis: 'Y', end: 1 };
+export const LEFT: Side = { axis: 'X', end: 0 };
+export const RIGHT: Side = { axis: 'X', end: 1 };
+
+/** The step from a side towards the box's middle. */
+export const inward = ({ end }: Side): number => (end === 0 ? 1 : -1);
+
+export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });

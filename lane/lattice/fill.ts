@@ -1,0 +1,86 @@
+import type { PixelImage } from '../image/types.ts';
+import type { Axis, AxisCells, Lattice, Span } from './axis.ts';
+
+/** Whether a cell of a lattice is filled with a bead. */
+export type FillTest = (column: number, row: number) => boolean;
+
+export interface CellInk {
+  /** The share of samples that are coloured or dark. */
+  ink: number;
+  mean: number;
+  sd: number;
+}
+
+/** More ink than any printed number or grid line leaves on paper. */
+export const isInked = ({ ink }: CellInk): boolean => ink > 0.55;
+/** A grey or pale bead: evenly tinted, and darker than paper. */
+export const isTinted = ({ mean, sd }: CellInk): boolean => mean < 225 && sd < 20;
+
+/** The pixels around a cell's centre, clear of grid lines. */
+function middleOf({ pitch, origin }: AxisCells, cell: number): [start: number, end: number] {
+  const start = Math.floor((cell + 0.5) * pitch + origin - 0.2 * pitch);
+  return [start, start + middleSize(pitch)];
+}
+
+const middleSize = (pitch: number): number => Math.max(3, Math.floor(0.4 * pitch));
+
+/** Small cells hold too few samples unless the step shrinks with them. */
+export const adaptiveStep = (pitch: number): number => (middleSize(pitch) < 6 ? 1 : 2);
+
+/** What the middle of a cell shows, sampled every `stepX` and `stepY` pixels; null where the picture's edge cuts it. */
+export function cellInk(
+  { rgb, w, h }: PixelImage,
+  { X, Y }: Lattice,
+  column: number,
+  row: number,
+  stepX: number,
+  stepY: number,
+): CellInk | null {
+  const [left, right] = middleOf(X, column);
+  const [top, bottom] = middleOf(Y, row);
+  if (left < 0 || top < 0 || right >= w || bottom >= h) return null;
+  let inked = 0;
+  let count = 0;
+  let sum = 0;
+  let squares = 0;
+  for (let y = top; y < bottom; y += stepY) {
+    for (let x = left; x < right; x += stepX) {
+      const i = (y * w + x) * 3;
+      const max = Math.max(rgb[i], rgb[i + 1], rgb[i + 2]);
+      const min = Math.min(rgb[i], rgb[i + 1], rgb[i + 2]);
+      const grey = (rgb[i] + rgb[i + 1] + rgb[i + 2]) / 3;
+      if (max < 130 || (max - min) / max > 0.16) inked++;
+      sum += grey;
+      squares += grey * grey;
+      count++;
+    }
+  }
+  const mean = sum / count;
+  return { ink: inked / count, mean, sd: Math.sqrt(Math.max(0, squares / count - mean * mean)) };
+}
+
+/** A fill test that looks at each cell once, however often it is asked. */
+export function createFillTest(
+  image: PixelImage,
+  lattice: Lattice,
+  stepOf: (pitch: number) => number,
+): FillTest {
+  const { X, Y } = lattice;
+  const [stepX, stepY] = [stepOf(X.pitch), stepOf(Y.pitch)];
+  const known = new Int8Array(X.count * Y.count).fill(-1);
+  return (column, row) => {
+    const cell = row * X.count + column;
+    if (known[cell] < 0) {
+      const ink = cellInk(image, lattice, column, row, stepX, stepY);
+      known[cell] = ink && (isInked(ink) || isTinted(ink)) ? 1 : 0;
+    }
+    return known[cell] === 1;
+  };
+}
+
+/** How many cells of a column ("X") or row ("Y") are filled, between the given rows or columns. */
+export function countFilled(filled: FillTest, axis: Axis, line: number, [first, last]: Span): number {
+  let count = 0;
+  for (let at = first; at <= last; at++) if (axis === 'X' ? filled(line, at) : filled(at, line)) count++;
+  return count;
+}

@@ -1,0 +1,105 @@
+import { type EngineContext, trace } from '../core/context.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import type { GridGeometry } from '../image/types.ts';
+import { phaseDistance } from '../math/numeric.ts';
+import type { AxisCells, LumaImage } from './axis.ts';
+import { geometryOf, gridOf, isLattice, type Located } from './geometry.ts';
+import { pitch2xGuard } from './half-pitch.ts';
+
+/** Lattices measured on the rulers printed around a chart. */
+export interface RulerReaders {
+  /** From the bands above and below the grid; null unless `loc` is badly off. */
+  rulerGeoFix?(ctx: EngineContext, image: LumaImage, loc: GridGeometry): GridGeometry | null;
+  /** From the printed numbers; an axis whose two rulers disagree is missing. */
+  rulerOcrRead?(
+    ctx: EngineContext,
+    sess: ModelSession,
+    rgb: Uint8Array,
+    w: number,
+    h: number,
+    pitchX: number,
+    pitchY: number,
+  ): Promise<Partial<GridGeometry>>;
+}
+
+export interface LocateOptions {
+  /** Pitches, and perhaps phases, to use in place of the measured ones: [X, Y] or [X, Y, phase X, phase Y]. */
+  forceGeom?: readonly number[];
+  /** How often the search has already started again with a doubled pitch. */
+  _p2x?: number;
+  /** Look closer at small cells. */
+  fstepAdaptive?: boolean;
+}
+
+/** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */
+export async function checkLattice(
+  ctx: EngineContext,
+  sessions: ModelSessions,
+  image: LumaImage,
+  loc: GridGeometry,
+  opts: LocateOptions,
+  locateAgain: (opts: LocateOptions) => Promise<Located>,
+): Promise<GridGeometry> {
+  const { setting, rulers } = ctx;
+  const depth = opts._p2x ?? 0;
+  const attempt = async <Answer>(tag: string, check: () => Answer): Promise<Awaited<Answer> | null> => {
+    try {
+      return await check();
+    } catch (error) {
+      trace(ctx, tag, () => `failed: ${error}`);
+      return null;
+    }
+  };
+
+  if (setting('GRID_PITCH2X') && depth < 2 && (!opts.forceGeom || depth > 0)) {
+    const corrected = await attempt('PITCH2X', () => {
+      const axes = pitch2xGuard(ctx, image, loc);
+      const forceGeom = axes && [axes.X[0], axes.Y[0], axes.X[1], axes.Y[1]];
+      return forceGeom && locateAgain({ ...opts, forceGeom, _p2x: depth + 1 });
+    });
+    if (isLattice(corrected)) return corrected;
+  }
+  if (opts.forceGeom || depth > 0) return loc;
+
+  if (setting('RULER_GEOFIX')) {
+    const measured = await attempt('RULERGEO', () => rulers.rulerGeoFix?.(ctx, image, loc));
+    if (measured) return { ...geometryOf(gridOf(measured)), rulerFixed: true };
+  }
+  const digits = sessions.chipDigitText;
+  if (setting('RULER_OCR') && digits) {
+    const { rgb, w, h } = image;
+    const printed = await attempt('RULER_OCR', () =>
+      rulers.rulerOcrRead?.(ctx, digits, rgb, w, h, loc.pitchX, loc.pitchY),
+    );
+    return (printed && adoptPrinted(image, loc, printed)) ?? loc;
+  }
+  return loc;
+}
+
+/** Takes over each axis on which printed numbers contradict the lattice and are credible; null if none does. */
+function adoptPrinted(
+  { w, h }: LumaImage,
+  loc: GridGeometry,
+  printed: Partial<GridGeometry>,
+): GridGeometry | null {
+  const now = gridOf(loc);
+  const read = gridOf(printed as GridGeometry);
+  const columns = isCorrection(read.X, now.X, w);
+  const rows = isCorrection(read.Y, now.Y, h);
+  if (!columns && !rows) return null;
+  const grid = { X: columns ? read.X : now.X, Y: rows ? read.Y : now.Y };
+  return { ...geometryOf(grid), rulerFixed: rows, rocrFixed: true };
+}
+
+/** False for an axis that wasn't read, too: comparisons with undefined fail. */
+function isCorrection(read: AxisCells, now: AxisCells, size: number): boolean {
+  const margin = 0.6 * read.pitch;
+  return (
+    read.count >= 6 &&
+    read.count <= 240 &&
+    Math.abs(read.pitch - now.pitch) / now.pitch <= 0.05 &&
+    read.origin > -margin &&
+    read.origin + read.count * read.pitch < size + margin &&
+    (read.count !== now.count || phaseDistance(read.origin, now.origin, now.pitch) >= 0.15 * now.pitch)
+  );
+}

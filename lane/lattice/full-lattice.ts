@@ -1,0 +1,90 @@
+import { type EngineContext, trace } from '../core/context.ts';
+import { bestPhaseOn, fold } from '../math/numeric.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type AxisLattice,
+  type Lattice,
+  type LumaImage,
+  other,
+  type PerAxis,
+  strides,
+} from './axis.ts';
+import { projection, resampleZ, SAMPLES } from './profiles.ts';
+
+/** Finds the phase of a given pitch on an axis by the picture's edges, with the share of lines that meet one. */
+function phaseFinder({ luma, w, h }: LumaImage, axis: Axis) {
+  const gradient = resampleZ(projection(luma, w, h, axis)[1]);
+  const scale = strides(axis, w, h).size / SAMPLES;
+  return (pitch: number): { hits: number; phase: number } => {
+    const [hits, phase] = bestPhaseOn(gradient, pitch / scale);
+    return { hits, phase: phase * scale };
+  };
+}
+
+/** Two pitches, perhaps with two phases, in place of what the axis models found. */
+export function forceAxes(
+  image: LumaImage,
+  found: PerAxis<AxisLattice>,
+  forced: readonly number[],
+): PerAxis<AxisLattice> {
+  const [pitchX, pitchY, phaseX, phaseY] = forced;
+  if (!(pitchX > 0 && pitchY > 0)) return found;
+  if (forced.length >= 4) return { X: [pitchX, phaseX], Y: [pitchY, phaseY] };
+  return {
+    X: [pitchX, phaseFinder(image, 'X')(pitchX).phase],
+    Y: [pitchY, phaseFinder(image, 'Y')(pitchY).phase],
+  };
+}
+
+/** Cells are nearly square: an axis much wider than the other has locked onto a multiple of its pitch. */
+export function rescueStrip(
+  ctx: EngineContext,
+  image: LumaImage,
+  axes: PerAxis<AxisLattice>,
+): PerAxis<AxisLattice> {
+  const big: Axis = axes.X[0] > axes.Y[0] ? 'X' : 'Y';
+  const [pitchBig] = axes[big];
+  const [pitchSmall] = axes[other(big)];
+  const ratio = pitchBig / pitchSmall;
+  if (!(ratio > 1.25)) return axes;
+  const phaseOf = phaseFinder(image, big);
+  const lattice = finerLattice(ctx, phaseOf, pitchBig, pitchSmall) ?? axes[big];
+  trace(ctx, 'STRIP', () => `${big} ${axes[big]} -> ${lattice}`);
+  return { ...axes, [big]: lattice };
+}
+
+function finerLattice(
+  { setting }: EngineContext,
+  phaseOf: ReturnType<typeof phaseFinder>,
+  pitchBig: number,
+  pitchSmall: number,
+): AxisLattice | null {
+  const ratio = pitchBig / pitchSmall;
+  const whole = Math.round(ratio);
+  const small = phaseOf(pitchSmall);
+  const bigHits = phaseOf(pitchBig).hits;
+  if (whole >= 2 && whole <= 16 && Math.abs(ratio - whole) / whole < 0.06) {
+    return small.hits >= 0.5 * bigHits ? [pitchSmall, small.phase] : null;
+  }
+  if (!setting('GRID_ASPECT') || ratio < 1.8) return null;
+  if (!(small.hits >= setting('GRID_ASPECT_FIT') * bigHits)) return null;
+  // The picture was stretched: look for the pitch around that of the other axis.
+  let best = { pitch: pitchSmall, ...small };
+  for (let percent = -8; percent <= 8; percent += 2) {
+    const pitch = pitchSmall * (1 + percent / 100);
+    const candidate = phaseOf(pitch);
+    if (candidate.hits > best.hits) best = { pitch, ...candidate };
+  }
+  return [best.pitch, best.phase];
+}
+
+/** The lattice continued over the whole picture; a cell cut by the left or top edge is its first one. */
+export function coverPicture(ctx: EngineContext, { w, h }: LumaImage, axes: PerAxis<AxisLattice>): Lattice {
+  const cover = ([pitch, phase]: AxisLattice, size: number): AxisCells => {
+    const rest = fold(phase, pitch);
+    const origin = rest > 1e-6 && !ctx.setting('LOC_POSPHASE') ? rest - pitch : rest;
+    return { pitch, origin, count: Math.ceil((size - origin) / pitch) };
+  };
+  return { X: cover(axes.X, w), Y: cover(axes.Y, h) };
+}

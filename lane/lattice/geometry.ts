@@ -1,0 +1,32 @@
+import type { GridGeometry } from '../image/types.ts';
+import { fold } from '../math/numeric.ts';
+import type { Lattice } from './axis.ts';
+
+/** The picture holds more cells than the boundary model can judge. */
+export interface TooLarge {
+  tooLarge: true;
+  gc2: number;
+  gr2: number;
+}
+
+/** What a search for a chart's lattice answers; null when there is none. */
+export type Located = GridGeometry | TooLarge | null;
+
+export const isLattice = (located: Located): located is GridGeometry =>
+  located !== null && !('tooLarge' in located);
+
+export const gridOf = (loc: GridGeometry): Lattice => ({
+  X: { pitch: loc.pitchX, origin: loc.originX, count: loc.cols },
+  Y: { pitch: loc.pitchY, origin: loc.originY, count: loc.rows },
+});
+
+export const geometryOf = ({ X, Y }: Lattice): GridGeometry => ({
+  originX: X.origin,
+  originY: Y.origin,
+  pitchX: X.pitch,
+  pitchY: Y.pitch,
+  cols: X.count,
+  rows: Y.count,
+  phaseX: fold(X.origin, X.pitch),
+  phaseY: fold(Y.origin, Y.pitch),
+});

@@ -1,0 +1,134 @@
+import { mean, upperMedian } from '../math/numeric.ts';
+import { type Axis, type AxisCells, type Lattice, type LumaImage, other, strides } from './axis.ts';
+
+/** Signs in a picture that tell whether a lattice's pitch is half of the true one. */
+
+/** A lattice whose one axis is under test. */
+export interface Suspect {
+  image: LumaImage;
+  axis: Axis;
+  grid: Lattice;
+}
+
+const isColoured = (rgb: Uint8Array, i: number): boolean => {
+  const max = Math.max(rgb[i], rgb[i + 1], rgb[i + 2]);
+  return max - Math.min(rgb[i], rgb[i + 1], rgb[i + 2]) > 0.16 * Math.max(1, max);
+};
+
+/** For each inner line of a lattice the share of its pixels that are coloured: much where it runs through beads. */
+export function borderSeries({ image, axis, grid }: Suspect, { pitch, origin, count }: AxisCells): number[] {
+  const { rgb, w, h } = image;
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  const beside = grid[other(axis)];
+  const start = Math.max(0, Math.round(beside.origin + 0.15 * beside.count * beside.pitch));
+  const end = Math.min(acrossSize, beside.origin + 0.85 * beside.count * beside.pitch);
+  const shares: number[] = [];
+  for (let line = 1; line < count; line++) {
+    const centre = Math.round(origin + line * pitch);
+    let coloured = 0;
+    let samples = 0;
+    for (let across = start; across < end; across += 3) {
+      for (let along = Math.max(0, centre - 1); along <= Math.min(size - 1, centre + 1); along++) {
+        if (isColoured(rgb, (along * step + across * acrossStep) * 3)) coloured++;
+        samples++;
+      }
+    }
+    shares.push(samples ? coloured / samples : 0);
+  }
+  return shares;
+}
+
+/** The phase at which the lines of a lattice twice as wide meet the least colour, and how much they meet. */
+export function scan2P(
+  suspect: Suspect,
+  pitch: number,
+  count: number,
+): { phase: number; score: number } | null {
+  if (count < 4) return null;
+  const { origin } = suspect.grid[suspect.axis];
+  let best: { phase: number; score: number } | null = null;
+  const step = Math.max(2, Math.round(pitch / 24));
+  for (let shift = 0; shift < pitch; shift += step) {
+    const phase = origin + shift;
+    const score = upperMedian(borderSeries(suspect, { pitch, origin: phase, count }));
+    if (!best || score < best.score) best = { phase, score };
+  }
+  return best;
+}
+
+export interface Ticks {
+  count: number;
+  periodicity: number;
+}
+
+/** The printed numbers beside the grid, one per cell: their number, and how regular they are. */
+export function rulerTicks(suspect: Suspect): Ticks | null {
+  const { origin, pitch, count } = suspect.grid[other(suspect.axis)];
+  const end = origin + count * pitch;
+  const outside = [
+    [origin - 1.15 * pitch, origin - 0.08 * pitch],
+    [end + 0.08 * pitch, end + 1.15 * pitch],
+  ];
+  const inside = [
+    [origin, origin + 1.2 * pitch],
+    [end - 1.2 * pitch, end],
+  ];
+  for (const bands of [outside, inside]) {
+    let best: Ticks | null = null;
+    for (const [from, to] of bands) {
+      const ticks = ticksInBand(suspect, from, to);
+      if (ticks && (!best || ticks.periodicity > best.periodicity)) best = ticks;
+    }
+    if (best && best.periodicity >= 0.5) return best;
+  }
+  return null;
+}
+
+function ticksInBand({ image, axis, grid }: Suspect, from: number, to: number): Ticks | null {
+  const { luma, w, h } = image;
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  const { origin, pitch, count } = grid[axis];
+  const top = Math.max(0, Math.round(from));
+  const bottom = Math.min(acrossSize, Math.round(to));
+  const start = Math.max(0, Math.round(origin));
+  const end = Math.min(size, Math.round(origin + count * pitch));
+  if (bottom - top < 6 || end - start < 30) return null;
+  const ink = new Float64Array(end - start);
+  for (let along = start; along < end; along++) {
+    for (let across = top; across < bottom; across++) {
+      if (luma[along * step + across * acrossStep] < 205) ink[along - start]++;
+    }
+  }
+  const periodicity = autocorrelation(ink, pitch);
+  return periodicity === null ? null : { count: inkGroups(ink, pitch), periodicity };
+}
+
+/** How well the ink repeats at the best distance from half a pitch to more than three; null without any change in it. */
+function autocorrelation(ink: Float64Array, pitch: number): number | null {
+  const average = mean(ink);
+  const centred = ink.map((value) => value - average);
+  const energy = centred.reduce((sum, value) => sum + value * value, 0);
+  if (energy <= 1e-9) return null;
+  let best = 0;
+  const last = Math.min(Math.floor(ink.length / 2), Math.round(3.4 * pitch));
+  for (let lag = Math.max(3, Math.round(0.55 * pitch)); lag <= last; lag++) {
+    const products = ink.length - lag;
+    if (products <= 10) break;
+    let sum = 0;
+    for (let i = 0; i < products; i++) sum += centred[i] * centred[i + lag];
+    best = Math.max(best, sum / products / (energy / ink.length));
+  }
+  return best;
+}
+
+function inkGroups(ink: Float64Array, pitch: number): number {
+  const gap = Math.max(3, Math.round(0.4 * pitch));
+  let groups = 0;
+  let lastInk = Number.NEGATIVE_INFINITY;
+  for (let i = 0; i < ink.length; i++) {
+    if (!ink[i]) continue;
+    if (i - lastInk - 1 > gap) groups++;
+    lastInk = i;
+  }
+  return groups;
+}

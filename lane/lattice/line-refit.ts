@@ -1,0 +1,142 @@
+import { type EngineContext, trace } from '../core/context.ts';
+import { fitLine, type Line } from '../math/fit.ts';
+import { mean } from '../math/numeric.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type Box,
+  type Lattice,
+  type LumaImage,
+  other,
+  type Span,
+  strides,
+} from './axis.ts';
+
+const CLIP = Number(process.env.CLIP ?? 999);
+/** How far from its predicted place a printed line is looked for. */
+const REACH = 4;
+/** Mean step of brightness that a printed line must show. */
+const STRENGTH_MIN = 12;
+
+/** The pixels between the centres of a box's first and last cell. */
+export type Band = [start: number, end: number];
+
+export const bandOf = ({ pitch, origin }: AxisCells, [first, last]: Box[Axis]): Band => [
+  origin + (first + 0.5) * pitch,
+  origin + (last + 0.5) * pitch,
+];
+
+/**
+ * Fits each axis to the grid lines printed inside the box. A pitch read from a profile is off by a little,
+ * which adds up until the last cells are missed. Axes without clear lines stay as they are.
+ */
+export function refitToLines(ctx: EngineContext, image: LumaImage, lattice: Lattice, box: Box): Lattice {
+  const refit = (axis: Axis): AxisCells => {
+    const cells = lattice[axis];
+    const fit = inkFit(image, axis, cells, box[axis], bandOf(lattice[other(axis)], box[other(axis)]));
+    trace(ctx, 'LINEREFINE', () => `${axis} ${cells.pitch} -> ${fit ? fit[0] : 'unchanged'}`);
+    if (!fit) return cells;
+    return { ...cells, pitch: fit[0], origin: fit[1] };
+  };
+  return { X: refit('X'), Y: refit('Y') };
+}
+
+/** Pitch and origin by least squares over the box's inner lines; its outer ones may be a table's frame. */
+function inkFit(
+  image: LumaImage,
+  axis: Axis,
+  { pitch, origin }: AxisCells,
+  [first, last]: Span,
+  band: Band,
+): [pitch: number, origin: number] | null {
+  if (last - first < 8) return null;
+  const lines: InkLine[] = [];
+  for (let index = first + 1; index <= last; index++) {
+    const line = lineNear(image, axis, Math.round(origin + index * pitch), band, pitch);
+    if (line.strength >= STRENGTH_MIN) lines.push({ index, ...line });
+  }
+  if (process.env.LD)
+    console.log(
+      axis,
+      lines.map((l) => `${l.index}:${l.place.toFixed(2)}:${l.strength.toFixed(0)}`).join(' '),
+    );
+  if (lines.length < (last - first) / 2) return null;
+
+  const start = { slope: pitch, intercept: origin };
+  const rough = fitLines(lines, lines.length) ?? start;
+  const near = lines.filter((line) => Math.abs(distance(line, rough)) <= 1.2);
+  const fit = fitLines(near, lines.length) ?? rough;
+  if (fit.slope <= 4 || Math.abs(fit.slope - pitch) / pitch > 0.08) return null;
+  const squares = lines.map((line) => distance(line, fit) ** 2).filter((square) => square <= 1.5 ** 2);
+  if (squares.length < lines.length / 2 || Math.sqrt(mean(squares)) > 1.2) return null;
+  return [fit.slope, fit.intercept];
+}
+
+interface InkLine {
+  index: number;
+  place: number;
+  strength: number;
+}
+
+const distance = ({ place, index }: InkLine, { slope, intercept }: Line): number =>
+  place - (intercept + slope * index);
+
+/** Null when too few of `all` lines are left to be trusted. */
+function fitLines(lines: InkLine[], all: number): Line | null {
+  if (lines.length < Math.max(8, 0.4 * all)) return null;
+  return fitLine(
+    lines.map(({ index }) => index),
+    lines.map(({ place }) => place),
+    lines.map(({ strength }) => strength ** 2),
+  );
+}
+
+/**
+ * The printed line near `centre`: how much brightness changes across it on average, and its middle. Both
+ * flanks of a line change alike, so taking the stronger one would shift the lattice by a pixel or two.
+ */
+function lineNear(
+  { luma, w, h }: LumaImage,
+  axis: Axis,
+  centre: number,
+  band: Band,
+  pitch: number,
+): Omit<InkLine, 'index'> {
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  const reach = Math.max(2, Math.min(REACH, Math.round(pitch / Number(process.env.RP ?? 0.1))));
+  const first = Math.max(1, centre - reach);
+  const last = Math.min(size - 2, centre + reach);
+  const start = Math.max(1, Math.trunc(band[0]));
+  const end = Math.min(acrossSize - 1, Math.trunc(band[1]));
+  // All places in one walk along the line: their pixels lie side by side.
+  const changes = new Float64Array(Math.max(1, last - first + 1));
+  for (let across = start; across < end; across += 2) {
+    for (let place = first; place <= last; place++) {
+      const pixel = place * step + across * acrossStep;
+      changes[place - first] += Math.min(CLIP, Math.abs(luma[pixel + step] - luma[pixel - step]));
+    }
+  }
+  if (process.env.SYM) {
+    const S = Array.from(changes, (_, i) => Math.min(changes[i - 1] ?? 0, changes[i + 1] ?? 0));
+    const m = Math.max(...S),
+      T = Number(process.env.SYM) * m;
+    let a = 0,
+      b = 0;
+    for (let i = 0; i < S.length; i++) {
+      const q = Math.max(0, S[i] - T);
+      a += q;
+      b += q * (first + i + 0.5);
+    }
+    const n = Math.ceil((end - start) / 2);
+    return { place: a ? b / a : centre, strength: (process.env.SS ? m : Math.max(...changes)) / n };
+  }
+  const most = Math.max(...changes);
+  const least = Math.min(...changes);
+  let weight = 0;
+  let middle = 0;
+  changes.forEach((change, i) => {
+    weight += change - least;
+    middle += (change - least) * (first + i + 0.5);
+  });
+  return { place: weight ? middle / weight : centre, strength: most / Math.ceil((end - start) / 2) };
+}

@@ -1,0 +1,90 @@
+import { type EngineContext, trace } from '../core/context.ts';
+import type { ModelSessions } from '../core/sessions.ts';
+import { luma709 } from '../image/luma.ts';
+import type { GridGeometry } from '../image/types.ts';
+import type { AxisCells, AxisLattice, Box, Lattice, LumaImage, PerAxis, Span } from './axis.ts';
+import { moveEdgesToBeads } from './box-edges.ts';
+import { GC, GR } from './features.ts';
+import { adaptiveStep, createFillTest } from './fill.ts';
+import { checkLattice, type LocateOptions } from './final-checks.ts';
+import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
+import { geometryOf, type Located } from './geometry.ts';
+import { cropByModel } from './gridcrop.ts';
+import { gridnetAxis } from './gridnet.ts';
+import { extendOverLines } from './line-extend.ts';
+import { refitToLines } from './line-refit.ts';
+import { findMaskBox } from './mask-box.ts';
+
+/** What stays the same when a search starts again with another pitch. */
+interface Search {
+  ctx: EngineContext;
+  sessions: ModelSessions;
+  image: LumaImage;
+  axes: PerAxis<AxisLattice>;
+}
+
+/** Finds the lattice of a chart's cells in a picture. */
+export async function locate(
+  ctx: EngineContext,
+  sessions: ModelSessions,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  opts: LocateOptions = {},
+): Promise<Located> {
+  const image = { rgb, w, h, luma: luma709(rgb) };
+  const { grid, gridOld } = sessions;
+  const X = await gridnetAxis(ctx, grid, gridOld, image.luma, w, h, 'X');
+  const Y = await gridnetAxis(ctx, grid, gridOld, image.luma, w, h, 'Y');
+  return X && Y ? locateOn({ ctx, sessions, image, axes: { X, Y } }, opts) : null;
+}
+
+async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
+  const { ctx, sessions, image } = search;
+  const { setting } = ctx;
+  let axes = forceAxes(image, search.axes, opts.forceGeom ?? setting('LOC_FORCE_GEOM'));
+  if (!setting('STRIP_RESCUE_OFF') && !opts._p2x) axes = rescueStrip(ctx, image, axes);
+  let lattice = coverPicture(ctx, image, axes);
+  const { X, Y } = lattice;
+  if (X.count > GC || Y.count > GR) return { tooLarge: true, gc2: X.count, gr2: Y.count };
+
+  const maskBox = await findMaskBox(sessions.bound, image, lattice);
+  if (!maskBox) return null;
+  let box = setting('BOUND_HEUR') ? await judgeEdges(search, lattice, maskBox, opts) : maskBox;
+  if (!setting('LINE_REFINE_OFF')) lattice = refitToLines(ctx, image, lattice, box);
+  if (setting('BOUND_HEUR') && setting('LINE_EXT')) box = extendOverLines(image, lattice, box);
+  const loc = cutOut(lattice, box);
+  return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
+}
+
+/**
+ * The boundary model's box, its edges moved to where beads begin and judged by a second model. An experiment:
+ * blank rows inside a figure and tinted paper mislead it more often than the boundary model errs.
+ */
+async function judgeEdges(
+  { ctx, sessions, image }: Search,
+  lattice: Lattice,
+  maskBox: Box,
+  opts: LocateOptions,
+): Promise<Box> {
+  const fixed = ctx.setting('FILL_STEP');
+  const step = (pitch: number) => (fixed > 0 ? fixed : opts.fstepAdaptive ? adaptiveStep(pitch) : 2);
+  const filled = createFillTest(image, lattice, step);
+  const edges = moveEdgesToBeads(ctx, maskBox, lattice, filled);
+  if (!sessions.gridcrop || ctx.setting('GRIDCROP_OFF')) return edges.box;
+  try {
+    return await cropByModel(ctx, sessions.gridcrop, { image, lattice, filled, ...edges });
+  } catch (error) {
+    trace(ctx, 'GRIDCROP', () => `failed: ${error}`);
+    return edges.box;
+  }
+}
+
+function cutOut({ X, Y }: Lattice, box: Box): GridGeometry {
+  const cut = ({ pitch, origin }: AxisCells, [first, last]: Span): AxisCells => ({
+    pitch,
+    origin: origin + first * pitch,
+    count: last - first + 1,
+  });
+  return geometryOf({ X: cut(X, box.X), Y: cut(Y, box.Y) });
+}

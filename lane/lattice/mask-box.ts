@@ -1,0 +1,44 @@
+import type { ModelSession } from '../core/sessions.ts';
+import type { PixelImage } from '../image/types.ts';
+import type { Box, Lattice, Span } from './axis.ts';
+import { buildFeatures, CHANNELS, GC, GR } from './features.ts';
+
+/** Cells that the longest row and the longest column of a grid must have. */
+const GRID_MIN = 16;
+/** A weaker row or column still belongs to the grid beside it with this many. */
+const MARGIN_MIN = 15;
+
+/** The box of cells that the boundary model takes for the chart's grid, or null. */
+export async function findMaskBox(
+  model: ModelSession,
+  image: PixelImage,
+  { X, Y }: Lattice,
+): Promise<Box | null> {
+  const { rgb, w, h } = image;
+  const data = buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, X.count, Y.count);
+  const { mask } = await model.run({ feat: { data, dims: [1, CHANNELS, GR, GC] } });
+  return boundaryFromMask(mask.data);
+}
+
+/** The box of a mask on the boundary model's canvas, given as raw scores: above 0 means inside the grid. */
+export function boundaryFromMask(mask: Float32Array): Box | null {
+  const rows = new Int32Array(GR);
+  const columns = new Int32Array(GC);
+  for (let i = 0; i < mask.length; i++) {
+    if (!(mask[i] > 0)) continue;
+    rows[Math.floor(i / GC)]++;
+    columns[i % GC]++;
+  }
+  if (Math.max(...rows) < GRID_MIN || Math.max(...columns) < GRID_MIN) return null;
+  return { X: denseSpan(columns), Y: denseSpan(rows) };
+}
+
+/** From the first to the last strong line, and on over the weaker ones next to them. */
+function denseSpan(cells: Int32Array): Span {
+  const strong = 0.5 * Math.max(...cells);
+  let first = cells.findIndex((count) => count > strong);
+  let last = cells.findLastIndex((count) => count > strong);
+  while (first > 0 && cells[first - 1] >= MARGIN_MIN) first--;
+  while (last < cells.length - 1 && cells[last + 1] >= MARGIN_MIN) last++;
+  return [first, last];
+}

@@ -1,0 +1,105 @@
+import { fitLine } from '../math/fit.ts';
+import { arangeCount, fold, gaps, median, rint, segments } from '../math/numeric.ts';
+import type { AxisLattice } from './axis.ts';
+import { type Evidence, harmonicFix, isOn } from './harmonics.ts';
+
+/** Samples from here on belong to a grid line. */
+const LINE = 0.4;
+const PHASE_STEP = 0.25;
+/** A lattice that explains this share of its own lines is complete. */
+const COMPLETE = 0.8;
+
+/** The lattice that the marked grid lines of a profile form, in samples; null when there are too few. */
+export function legacyChain(prof: Float32Array, evidence: Evidence): AxisLattice | null {
+  const runs = segments(prof, LINE);
+  if (runs.length < 3) return null;
+  const between = gaps(runs);
+  const med = median(between);
+  if (between.filter((gap) => Math.abs(gap - med) < 0.3 * med).length < 2) return null;
+
+  const amps = runs.map((run) => prof[Math.floor(run)]);
+  const voted = pitchPhaseVote(runs, med, amps);
+  const fixed = harmonicFix(runs, voted, prof, evidence);
+  return fixed === voted ? voted : refineFit(runs, fixed);
+}
+
+interface Vote {
+  amplitude: number;
+  count: number;
+  lattice: AxisLattice;
+}
+
+/** Lets the runs choose pitch and phase together, among pitches around and well above their median gap. */
+export function pitchPhaseVote(runs: number[], med: number, amps: number[]): AxisLattice {
+  const votes = countVotes(runs, med, amps);
+  if (!votes.length) return [med, 0];
+  votes.sort((a, b) => b.amplitude - a.amplitude || b.count - a.count);
+  let best = votes[0];
+  for (const vote of votes) {
+    // Nearly as strong lines, but many more of them: the first choice was a multiple of the pitch.
+    if (best.amplitude - vote.amplitude <= 0.03 && vote.count > 1.5 * best.count) best = vote;
+  }
+  return refineFit(runs, best.lattice);
+}
+
+/** All lattices with at least three runs on them; once a complete one turns up, only complete ones. */
+function countVotes(runs: number[], med: number, amps: number[]): Vote[] {
+  let votes: Vote[] = [];
+  let anyComplete = false;
+  for (const pitch of arangeCount(2.35 * med, 0.929 * med, -0.005 * med)) {
+    const phases = Math.ceil(pitch / PHASE_STEP);
+    const count = new Int32Array(phases);
+    const amplitude = new Float64Array(phases);
+    const first = new Float64Array(phases);
+    const last = new Float64Array(phases);
+    for (let i = 0; i < runs.length; i++) {
+      forPhasesNear(runs[i] % pitch, pitch, phases, (at) => {
+        if (!count[at]++) first[at] = runs[i];
+        last[at] = runs[i];
+        amplitude[at] += amps[i];
+      });
+    }
+    for (let at = 0; at < phases; at++) {
+      if (count[at] < 3) continue;
+      const complete = count[at] / ((last[at] - first[at]) / pitch + 1) >= COMPLETE;
+      if (complete && !anyComplete) {
+        anyComplete = true;
+        votes = [];
+      }
+      if (complete || !anyComplete) {
+        votes.push({
+          amplitude: amplitude[at] / count[at],
+          count: count[at],
+          lattice: [pitch, at * PHASE_STEP],
+        });
+      }
+    }
+  }
+  return votes;
+}
+
+/** Visits the phase steps within a tenth of the pitch from `place`, also round the end of the period. */
+function forPhasesNear(place: number, pitch: number, phases: number, visit: (at: number) => void): void {
+  const reach = 0.1 * pitch;
+  for (let turn = -1; turn <= 1; turn++) {
+    const centre = place + turn * pitch;
+    const end = Math.min(phases, Math.ceil((centre + reach) / PHASE_STEP));
+    for (let at = Math.max(0, Math.floor((centre - reach) / PHASE_STEP) + 1); at < end; at++) visit(at);
+  }
+}
+
+/** Least squares over the runs on a lattice; the lattice itself when they suggest quite another pitch. */
+export function refineFit(runs: number[], lattice: AxisLattice): AxisLattice {
+  const [pitch, phase] = lattice;
+  const places = runs
+    .filter((run) => isOn(run, lattice))
+    .map((run) => (fold(run - phase, pitch) > 0.5 * pitch ? run - pitch : run));
+  const fit =
+    places.length >= 3 &&
+    fitLine(
+      places.map((place) => rint((place - phase) / pitch)),
+      places,
+    );
+  if (!fit || Math.abs(fit.slope - pitch) >= 0.05 * pitch) return lattice;
+  return [fit.slope, fold(fit.intercept, fit.slope)];
+}
