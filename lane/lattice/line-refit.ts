@@ -12,7 +12,6 @@ import {
   strides,
 } from './axis.ts';
 
-const CLIP = Number(process.env.CLIP ?? 999);
 /** How far from its predicted place a printed line is looked for. */
 const REACH = 4;
 /** Mean step of brightness that a printed line must show. */
@@ -52,14 +51,9 @@ function inkFit(
   if (last - first < 8) return null;
   const lines: InkLine[] = [];
   for (let index = first + 1; index <= last; index++) {
-    const line = lineNear(image, axis, Math.round(origin + index * pitch), band, pitch);
+    const line = lineNear(image, axis, Math.round(origin + index * pitch), band);
     if (line.strength >= STRENGTH_MIN) lines.push({ index, ...line });
   }
-  if (process.env.LD)
-    console.log(
-      axis,
-      lines.map((l) => `${l.index}:${l.place.toFixed(2)}:${l.strength.toFixed(0)}`).join(' '),
-    );
   if (lines.length < (last - first) / 2) return null;
 
   const start = { slope: pitch, intercept: origin };
@@ -95,17 +89,10 @@ function fitLines(lines: InkLine[], all: number): Line | null {
  * The printed line near `centre`: how much brightness changes across it on average, and its middle. Both
  * flanks of a line change alike, so taking the stronger one would shift the lattice by a pixel or two.
  */
-function lineNear(
-  { luma, w, h }: LumaImage,
-  axis: Axis,
-  centre: number,
-  band: Band,
-  pitch: number,
-): Omit<InkLine, 'index'> {
+function lineNear({ luma, w, h }: LumaImage, axis: Axis, centre: number, band: Band): Omit<InkLine, 'index'> {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
-  const reach = Math.max(2, Math.min(REACH, Math.round(pitch / Number(process.env.RP ?? 0.1))));
-  const first = Math.max(1, centre - reach);
-  const last = Math.min(size - 2, centre + reach);
+  const first = Math.max(1, centre - REACH);
+  const last = Math.min(size - 2, centre + REACH);
   const start = Math.max(1, Math.trunc(band[0]));
   const end = Math.min(acrossSize - 1, Math.trunc(band[1]));
   // All places in one walk along the line: their pixels lie side by side.
@@ -113,22 +100,8 @@ function lineNear(
   for (let across = start; across < end; across += 2) {
     for (let place = first; place <= last; place++) {
       const pixel = place * step + across * acrossStep;
-      changes[place - first] += Math.min(CLIP, Math.abs(luma[pixel + step] - luma[pixel - step]));
+      changes[place - first] += Math.abs(luma[pixel + step] - luma[pixel - step]);
     }
-  }
-  if (process.env.SYM) {
-    const S = Array.from(changes, (_, i) => Math.min(changes[i - 1] ?? 0, changes[i + 1] ?? 0));
-    const m = Math.max(...S),
-      T = Number(process.env.SYM) * m;
-    let a = 0,
-      b = 0;
-    for (let i = 0; i < S.length; i++) {
-      const q = Math.max(0, S[i] - T);
-      a += q;
-      b += q * (first + i + 0.5);
-    }
-    const n = Math.ceil((end - start) / 2);
-    return { place: a ? b / a : centre, strength: (process.env.SS ? m : Math.max(...changes)) / n };
   }
   const most = Math.max(...changes);
   const least = Math.min(...changes);
