@@ -1,26 +1,39 @@
+import { editor } from './state.ts';
+
 export interface Cell {
   x: number;
   y: number;
 }
 
-/** Someone who takes the finger's way over a grid of cells. */
+/** The cell under a point of the screen; `canvas` shows the whole pattern, in the middle of its box and at any size. */
+function getGridCellFromEvent(canvas: HTMLCanvasElement, { clientX, clientY }: PointerEvent): Cell | null {
+  const { gridW, gridH } = editor.currentPixelData ?? { gridW: 0, gridH: 0 };
+  const box = canvas.getBoundingClientRect();
+  const scale = Math.min(box.width / canvas.width, box.height / canvas.height);
+  const cellAt = (offset: number, canvasSide: number, cells: number) =>
+    Math.floor((offset / (canvasSide * scale) + 0.5) * cells);
+  const x = cellAt(clientX - box.left - box.width / 2, canvas.width, gridW);
+  const y = cellAt(clientY - box.top - box.height / 2, canvas.height, gridH);
+  return x >= 0 && x < gridW && y >= 0 && y < gridH ? { x, y } : null;
+}
+
+/** Someone who takes the finger's way over the current pattern. */
 export interface StrokeTaker {
   /** Whether touches are strokes now; otherwise they scroll the page as usual. */
   isOn(): boolean;
-  cellAt(point: { clientX: number; clientY: number }): Cell | null;
   begin(): void;
   /** The cells passed over since the last call, without gaps. */
   pass(cells: Cell[]): void;
   end(): void;
 }
 
-/** Follows the mouse or the first finger from its press on `surface` to its release, wherever that is. */
-export function followStrokes(surface: HTMLElement, taker: StrokeTaker): void {
+/** Follows the mouse or the first finger from its press on `canvas` to its release, wherever that is. */
+export function followStrokes(canvas: HTMLCanvasElement, taker: StrokeTaker): void {
   let pointer: number | null = null;
   let last: Cell | null = null;
 
   const moveTo = (event: PointerEvent) => {
-    const cell = taker.cellAt(event);
+    const cell = getGridCellFromEvent(canvas, event);
     if (cell && !(last && isSame(cell, last))) taker.pass(last ? cellsBetween(last, cell) : [cell]);
     last = cell;
   };
@@ -31,22 +44,22 @@ export function followStrokes(surface: HTMLElement, taker: StrokeTaker): void {
     taker.end();
   };
 
-  surface.addEventListener('touchstart', (event) => taker.isOn() && event.preventDefault(), {
+  canvas.addEventListener('touchstart', (event) => taker.isOn() && event.preventDefault(), {
     passive: false,
   });
-  surface.addEventListener('pointerdown', (event) => {
+  canvas.addEventListener('pointerdown', (event) => {
     end(); // a second finger means a pinch
     if (!event.isPrimary || event.button !== 0 || !taker.isOn()) return;
     pointer = event.pointerId;
-    surface.setPointerCapture(pointer);
+    canvas.setPointerCapture(pointer);
     taker.begin();
     moveTo(event);
   });
-  surface.addEventListener('pointermove', (event) => {
+  canvas.addEventListener('pointermove', (event) => {
     if (event.pointerId === pointer) moveTo(event);
   });
-  surface.addEventListener('pointerup', end);
-  surface.addEventListener('pointercancel', end);
+  canvas.addEventListener('pointerup', end);
+  canvas.addEventListener('pointercancel', end);
 }
 
 const isSame = (one: Cell, other: Cell): boolean => one.x === other.x && one.y === other.y;

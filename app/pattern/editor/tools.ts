@@ -1,5 +1,5 @@
 import { byId, onPress } from '../../shell/dom.ts';
-import { cellUnit, paintCell } from '../draw-pattern.ts';
+import { paintCell } from '../draw-pattern.ts';
 import { saveDrawing } from '../drawings/store.ts';
 import { markCell, setCell } from '../edit.ts';
 import { editor } from '../state.ts';
@@ -80,20 +80,6 @@ function eyedropPixel({ x, y }: Cell): void {
   if (bead) useReplaceColor(bead);
 }
 
-/** The cell under a point of the screen, at whatever size the canvas is shown. */
-function getGridCellFromEvent({ clientX, clientY }: { clientX: number; clientY: number }): Cell | null {
-  const pattern = editor.currentPixelData;
-  if (!pattern) return null;
-  const canvas = patternCanvas();
-  const box = canvas.getBoundingClientRect();
-  // The picture lies in the middle of its box, as large as its shape allows.
-  const scale = Math.min(box.width / canvas.width, box.height / canvas.height);
-  const unit = cellUnit(pattern) * scale;
-  const x = Math.floor((clientX - box.left - (box.width - canvas.width * scale) / 2) / unit);
-  const y = Math.floor((clientY - box.top - (box.height - canvas.height * scale) / 2) / unit);
-  return x >= 0 && x < pattern.gridW && y >= 0 && y < pattern.gridH ? { x, y } : null;
-}
-
 export function startTools(): void {
   for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
     onPress(BUTTONS[tool], () => switchTool(tool));
@@ -102,7 +88,6 @@ export function startTools(): void {
   onPress('exportBtn', () => saveDrawing());
   followStrokes(patternCanvas(), {
     isOn: () => activeTool !== null,
-    cellAt: getGridCellFromEvent,
     begin: saveSnapshot,
     pass(cells) {
       cells.forEach(handleToolCell);

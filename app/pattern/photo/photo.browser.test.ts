@@ -18,12 +18,6 @@ function cell(x: number, y: number): [number, number] {
   return [left + ((x + 0.5) * width) / columns, top + ((y + 0.5) * height) / lines];
 }
 
-async function choosePicture(name: string): Promise<void> {
-  await vi.waitFor(() => press(`#phoneAlbum [alt="${name}"]`));
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).toContain('visible'));
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'), 5000);
-}
-
 beforeAll(() => {
   press('#photoUploadPanel');
 });
@@ -32,8 +26,8 @@ test('a picture from the album becomes a pattern that follows the chosen size, b
   for (const button of ['#phToolSave', '#phToolShare', '#phCalcBtn']) press(button);
   expect(toasts()).toEqual(Array(3).fill('请先选择图片'));
   press('#phChooseBtn');
-  await choosePicture('cat.jpg');
-  expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']);
+  await vi.waitFor(() => press('#phoneAlbum [alt="cat.jpg"]'));
+  await vi.waitFor(() => expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']));
 
   press('[data-pick=brand]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[2].click();

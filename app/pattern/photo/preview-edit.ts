@@ -73,20 +73,10 @@ function pickFrom({ x, y }: Cell): void {
   myToast(`🧪 取色 ${bead.name || bead.hex}`);
 }
 
-function cellAt({ clientX, clientY }: { clientX: number; clientY: number }): Cell | null {
-  const pattern = editor.currentPixelData;
-  if (!pattern) return null;
-  const { left, top, width, height } = byId('phPreviewImg', HTMLCanvasElement).getBoundingClientRect();
-  const x = Math.floor(((clientX - left) / width) * pattern.gridW);
-  const y = Math.floor(((clientY - top) / height) * pattern.gridH);
-  return x >= 0 && x < pattern.gridW && y >= 0 && y < pattern.gridH ? { x, y } : null;
-}
-
 function startStrokes(onEdited: () => void): void {
   let tool = phEd.tool;
   followStrokes(byId('phPreviewImg', HTMLCanvasElement), {
     isOn: () => isLayerOpen('phEditCol'),
-    cellAt,
     begin() {
       // A touch that picks a colour paints nothing, however the finger trembles.
       tool = phEd.tool;
