@@ -193,6 +193,17 @@ class Boundary:
                 loss = loss + share * ((wrong * counts).sum(1) / counts.sum(1)).mean()
         return loss
 
+    def figures(self, net, records):
+        exact = near = 0
+        for record in records:
+            feat, truth, _ = canvas_of([Lattice(record)])
+            scores, _ = net.lines(feat)
+            wrong = max(((score > 0) != (target > 0)).sum().item() for score, target in zip(scores, truth))
+            exact += wrong == 0
+            near += wrong <= 1
+        share = lambda hits: round(100 * hits / len(records), 1)
+        return {'charts with every column and row right': share(exact), 'at most one column and row wrong': share(near)}
+
     def save(self, net, path):
         feat = torch.zeros(1, CHANNELS, CANVAS, CANVAS)
         feat[:, INSIDE_LATTICE] = 1

@@ -8,7 +8,7 @@ from trainer import HALF, Examples, save_onnx
 
 SIDE = 32
 LABEL = 8
-CODE, EMPTY, DIGIT, OFF_LATTICE, LETTER = range(5)
+CODE, EMPTY, DIGIT, OFF_LATTICE, LETTER, INKLESS = range(6)
 LETTERS, TENS, UNITS, LENGTHS, BLANKS = 16, 10, 10, 2, 2
 
 
@@ -46,6 +46,11 @@ class CellNet(nn.Module):
         return letter, number, length, blank
 
 
+def unpack(records):
+    cells = torch.from_numpy(records[:, LABEL:].reshape(-1, SIDE, SIDE, 3)).permute(0, 3, 1, 2).float().div_(255)
+    return cells, torch.from_numpy(records[:, :5].astype(np.int64)).unbind(1)
+
+
 def stretched(cells, random, share):
     """Narrower, wider, slanted and moved prints are as good as more fonts."""
     count = len(cells)
@@ -64,10 +69,12 @@ def stretched(cells, random, share):
 
 
 class Cell:
+    """Reads the cells of a chart as they are cut out of its picture."""
     file = 'cellcnn_v32smf_full.onnx'
+    exporter = 'cells'
+    coloured = True
     pictures = True
     batch = 64
-    exporter = 'cells'
 
     def net(self):
         return CellNet()
@@ -81,28 +88,28 @@ class Cell:
         again = min(self.batch // 4, len(self.hard) // 8)
         if again:
             records = np.concatenate([records[again:], self.hard[random.integers(0, len(self.hard), again)]])
-        cells = torch.from_numpy(records[:, LABEL:].reshape(-1, SIDE, SIDE, 3)).permute(0, 3, 1, 2).float().div_(255)
-        kind, letter, number, two_digits, clear = torch.from_numpy(records[:, :5].astype(np.int64)).unbind(1)
-        if random.random() < 0.08:
+        cells, (kind, letter, number, two_digits, clear) = unpack(records)
+        if self.coloured and random.random() < 0.08:
             cells = 1 - cells
-        if random.random() < 0.3:
+        if self.coloured and random.random() < 0.3:
             cells = cells[:, torch.from_numpy(random.permutation(3))]
         cells = stretched(cells, random, 0.4).contiguous(memory_format=torch.channels_last)
         with torch.autocast('cpu', dtype=torch.bfloat16, enabled=HALF):
             letters, numbers, lengths, blanks = [scores.float() for scores in net(cells)]
 
         code, digit, single = kind == CODE, kind == DIGIT, kind == LETTER
-        vague = kind == OFF_LATTICE
+        vague, inkless = kind == OFF_LATTICE, kind == INKLESS
+        blank = (kind == EMPTY) | inkless
         weight = ((clear / 100 - 0.5) / 0.5).clamp(0.2, 1)
         entropy = lambda scores, target: functional.cross_entropy(scores, target, reduction='none')
         # What shows no letter (number) is to be answered with all of them alike.
         unsure = lambda scores: -functional.log_softmax(scores, 1).mean(1)
         loss = (
-            code * weight * (entropy(letters, letter) + entropy(numbers, number))
+            (code * weight + inkless) * (entropy(letters, letter) + entropy(numbers, number))
             + 0.7 * digit * entropy(numbers, number) + 0.7 * single * entropy(letters, letter)
             + 0.15 * (digit | vague) * unsure(letters) + 0.15 * (single | vague) * unsure(numbers)
             # A bead taken for empty is lost, an empty cell taken for a bead is seen.
-            + (code * 1.5 + (kind == EMPTY) * 0.6) * entropy(blanks, (kind == EMPTY).long())
+            + (code * 1.5 + blank * 0.6) * entropy(blanks, blank.long())
         )
         length = code * functional.cross_entropy(lengths, two_digits, reduction='none', label_smoothing=0.1)
         self.remember(records, loss.detach().numpy(), clear.numpy())
@@ -113,7 +120,27 @@ class Cell:
         bad = records[(loss > 0.5) & (clear >= 100)]
         self.hard = np.concatenate([self.hard, bad])[-4000:]
 
+    def figures(self, net, records):
+        """Shares in percent, of codes that a person can read and of cells without one."""
+        cells, (kind, letter, number, _, clear) = unpack(np.stack(records))
+        answers = zip(*[[scores.argmax(1) for scores in net(some)] for some in cells.split(512)])
+        letters, numbers, _, blanks = [torch.cat(answer) for answer in answers]
+        code, empty = (kind == CODE) & (clear >= 100), kind == EMPTY
+        share = lambda hits, among: round(100 * hits[among].float().mean().item(), 2)
+        return {
+            'codes read right': share((letters == letter) & (numbers == number), code),
+            'codes taken for empty': share(blanks == 1, code),
+            'empty cells left empty': share(blanks == 1, empty),
+        }
+
     def save(self, net, path):
         names = ['letter', 'num', 'len', 'blank']
         save_onnx(net, torch.zeros(2, 3, SIDE, SIDE), path, input_names=['img'], output_names=names,
                   dynamic_axes={name: {0: 'cells'} for name in ['img', *names]})
+
+
+class Legend(Cell):
+    """Reads the codes of the legend, which are cut out as black ink on white."""
+    file = 'cellcnn_lgfull2.onnx'
+    exporter = 'legend'
+    coloured = False

@@ -107,6 +107,19 @@ class Grid:
             marks = net(feat.float())
         return functional.binary_cross_entropy_with_logits(marks.float(), target)
 
+    def figures(self, net, records):
+        lines = found = between = false = 0
+        for record in records:
+            values = torch.from_numpy(record.view(np.float32).copy())
+            marks = torch.sigmoid(net(values[4:].reshape(1, PROFILES, SAMPLES)))[0]
+            target = marked(*values[:3, None].double())[0]
+            # The engine counts a line from this much on.
+            lines += (target > 0.7).sum().item()
+            found += ((target > 0.7) & (marks >= 0.3)).sum().item()
+            between += (target < 0.05).sum().item()
+            false += ((target < 0.05) & (marks >= 0.3)).sum().item()
+        return {'grid lines marked': round(100 * found / lines, 2), 'marks beside them': round(100 * false / between, 3)}
+
     def save(self, net, path):
         save_onnx(net, torch.zeros(1, PROFILES, SAMPLES), path, input_names=['feat'], output_names=['prof'])
 

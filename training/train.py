@@ -5,10 +5,11 @@ Trains one model family, from charts to the file that the engine loads:
 import argparse
 
 from boundary import Boundary
-from cell import Cell
+from cell import Cell, Legend
+from grid import Grid, SecondGrid
 from trainer import MODELS, train
 
-FAMILIES = {'cell': Cell, 'boundary': Boundary}
+FAMILIES = {'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary, 'cell': Cell, 'legend': Legend}
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
 parser.add_argument('family', choices=FAMILIES)

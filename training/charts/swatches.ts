@@ -5,6 +5,7 @@ import { chooseLook, type Look } from './look.ts';
 import { drawPage } from './page.ts';
 import type { Random } from './random.ts';
 import type { Chart } from './truth.ts';
+import { passAround, photographed, rescaled } from './wear.ts';
 
 /** Mostly codes that exist, and enough of the others that a model learns every letter with every number. */
 function chooseCode(random: Random): string {
@@ -43,4 +44,34 @@ export function drawSwatches(random: Random, faces: readonly Face[], wish: Parti
     random.chance(emptyShare) ? -1 : random.whole(0, look.beads.length - 1),
   );
   return drawPage(random, look, pattern);
+}
+
+export type Way = 'exported' | 'passed around' | 'photographed';
+
+/** Swatches as they reach the engine, with cells of all sizes that codes are still printed in. */
+export function sentSwatches(random: Random, faces: readonly Face[], way: Way): Chart {
+  const drawn = drawSwatches(random, faces);
+  const pitch = random.chance(0.75) ? random.size(12, 30) : random.size(14, 62);
+  const scale = pitch / drawn.truth.lattice.pitchX;
+  if (way === 'exported') return rescaled(drawn, scale, 'high');
+  if (way === 'passed around') {
+    // Often through an odd size in between.
+    const between = random.chance(0.4) ? random.size(0.6, 1.6) : 1;
+    return passAround(random, passAround(random, drawn, scale * between), 1 / between);
+  }
+  const camera = random.size(0.8, 1.8);
+  const photo = photographed(random, rescaled(drawn, scale * camera, 'high'));
+  return passAround(random, photo, 1 / camera);
+}
+
+/** A legend with many entries, large enough to be read. */
+export function sentLegend(random: Random, faces: readonly Face[]): Chart {
+  const legend = random.pick(['blocks', 'blocks', 'blocks', 'bars', 'badges'] as const);
+  const drawn = drawSwatches(random, faces, {
+    legend,
+    legendText: Math.round(random.size(14, 56)),
+    pitch: 24,
+  });
+  const sent = passAround(random, drawn, random.size(0.6, 1.2));
+  return random.chance(0.12) ? photographed(random, sent) : sent;
 }

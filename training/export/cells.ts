@@ -1,34 +1,15 @@
 import { cropCells, isBlank } from '../../lane/cells/crop.ts';
 import { LETTERS } from '../../lane/colour/codes.ts';
 import type { CellPatch, GridGeometry } from '../../lane/image/types.ts';
-import { trainingFaces } from '../charts/fonts.ts';
-import { Random } from '../charts/random.ts';
-import { drawSwatches } from '../charts/swatches.ts';
+import type { Random } from '../charts/random.ts';
+import { sentSwatches } from '../charts/swatches.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
-import { passAround, photographed, rescaled } from '../charts/wear.ts';
 import { type CellLabel, cellRecord } from './cell-record.ts';
 import { digitsOf } from './digits.ts';
 import { stream } from './stream.ts';
 
 /** From this much of a cell on a crop shows two codes in part, and no reading is right. */
 const OFF_LATTICE = 0.25;
-
-/** Charts as they reach the engine: exported, passed around or photographed, with cells of all sizes. */
-function wornChart(random: Random, faces: ReturnType<typeof trainingFaces>): Chart {
-  const drawn = drawSwatches(random, faces);
-  const pitch = random.chance(0.75) ? random.size(12, 30) : random.size(14, 62);
-  const scale = pitch / drawn.truth.lattice.pitchX;
-  const way = random.weighted({ exported: 15, passed: 45, photographed: 40 });
-  if (way === 'exported') return rescaled(drawn, scale, 'high');
-  if (way === 'passed') {
-    // Often through an odd size in between.
-    const between = random.chance(0.4) ? random.size(0.6, 1.6) : 1;
-    return passAround(random, passAround(random, drawn, scale * between), 1 / between);
-  }
-  const camera = random.size(0.8, 1.8);
-  const photo = photographed(random, rescaled(drawn, scale * camera, 'high'));
-  return passAround(random, photo, 1 / camera);
-}
 
 /** The lattice as a finder reports it: a pixel or two off, its pitch not quite right; sometimes badly off. */
 function foundLattice(random: Random, lattice: GridGeometry, off: boolean): GridGeometry {
@@ -86,13 +67,14 @@ function* cellsOf(random: Random, { picture, truth }: Chart): Generator<[CellPat
   }
 }
 
-await stream((seed) => {
-  const random = new Random(seed);
-  const faces = trainingFaces();
-  return () => {
-    const cells = [...cellsOf(random, wornChart(random, faces))];
-    // The same model reads the legend's quantities where no other does.
-    for (let i = 0; i < 4; i++) cells.push(...digitsOf(random, random.pick(faces)));
-    return cells.map(([patch, label]) => cellRecord(patch, label));
-  };
+await stream((random, faces) => {
+  const cells = [
+    ...cellsOf(
+      random,
+      sentSwatches(random, faces, random.weighted({ exported: 15, 'passed around': 45, photographed: 40 })),
+    ),
+  ];
+  // The same model reads the legend's quantities where no other does.
+  for (let i = 0; i < 4; i++) cells.push(...digitsOf(random, random.pick(faces)));
+  return cells.map(([patch, label]) => cellRecord(patch, label));
 });

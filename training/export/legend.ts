@@ -7,11 +7,9 @@ import { type ColourBlock, findCode } from '../../lane/legend/code-cell.ts';
 import type { InkMask } from '../../lane/legend/ink.ts';
 import { cellOfMask } from '../../lane/legend/render-cell.ts';
 import { median } from '../../lane/math/numeric.ts';
-import { trainingFaces } from '../charts/fonts.ts';
-import { Random } from '../charts/random.ts';
-import { drawSwatches } from '../charts/swatches.ts';
-import type { Box, Chart, ChartTruth, LegendEntry } from '../charts/truth.ts';
-import { passAround, photographed } from '../charts/wear.ts';
+import type { Random } from '../charts/random.ts';
+import { sentLegend } from '../charts/swatches.ts';
+import type { Box, ChartTruth, LegendEntry } from '../charts/truth.ts';
 import { type CellLabel, cellRecord } from './cell-record.ts';
 import { digitsOf } from './digits.ts';
 import { stream } from './stream.ts';
@@ -19,17 +17,6 @@ import { stream } from './stream.ts';
 const ctx = testContext();
 /** Legends of small pictures are read at twice their size. */
 const ENLARGED_BELOW = 1500;
-
-function legendPage(random: Random, faces: ReturnType<typeof trainingFaces>): Chart {
-  const legend = random.pick(['blocks', 'blocks', 'blocks', 'bars', 'badges'] as const);
-  const drawn = drawSwatches(random, faces, {
-    legend,
-    legendText: Math.round(random.size(14, 56)),
-    pitch: 24,
-  });
-  const sent = passAround(random, drawn, random.size(0.6, 1.2));
-  return random.chance(0.12) ? photographed(random, sent) : sent;
-}
 
 /** The picture as legends are scanned in, and how much larger that is. */
 function scanImage(random: Random, picture: PixelImage): [PixelImage, number] {
@@ -118,15 +105,11 @@ const INKLESS: readonly [CellPatch, CellLabel] = [
   { kind: 'inkless', letter: LETTERS.indexOf('H'), number: 7 },
 ];
 
-await stream((seed) => {
-  const random = new Random(seed);
-  const faces = trainingFaces();
-  return () => {
-    const { picture, truth } = legendPage(random, faces);
-    const [scan, scale] = scanImage(random, picture);
-    const cells = truth.legend.flatMap((entry) => [...cellsOf(random, scan, scale, entry, truth)]);
-    // The model also reads the quantities where no other does.
-    for (let i = 0; i < 3; i++) cells.push(...digitsOf(random, random.pick(faces)));
-    return cells.map(([patch, label]) => cellRecord(patch, label));
-  };
+await stream((random, faces) => {
+  const { picture, truth } = sentLegend(random, faces);
+  const [scan, scale] = scanImage(random, picture);
+  const cells = truth.legend.flatMap((entry) => [...cellsOf(random, scan, scale, entry, truth)]);
+  // The model also reads the quantities where no other does.
+  for (let i = 0; i < 3; i++) cells.push(...digitsOf(random, random.pick(faces)));
+  return cells.map(([patch, label]) => cellRecord(patch, label));
 });

@@ -1,17 +1,21 @@
 import { once } from 'node:events';
+import { type Face, heldOutFaces, trainingFaces } from '../charts/fonts.ts';
+import { Random } from '../charts/random.ts';
 
 /**
- * Writes records to standard output, each after its length, for as long as a trainer reads them. `start` gets the seed from the command line
- * and answers what draws the next few records.
+ * Writes records to standard output, each after its length, for as long as a trainer reads them. The command line names
+ * the seed, and "held-out" for records to measure with. `draw` makes a few at a time.
  */
 export async function stream(
-  start: (seed: number) => () => Uint8Array[] | Promise<Uint8Array[]>,
+  draw: (random: Random, faces: readonly Face[]) => Uint8Array[] | Promise<Uint8Array[]>,
 ): Promise<void> {
-  const next = start(Number(process.argv[2] ?? 1));
+  const [, , seed = '1', use] = process.argv;
+  const random = new Random(Number(seed));
+  const faces = use === 'held-out' ? heldOutFaces() : trainingFaces();
   // A trainer that ends closes the pipe.
   process.stdout.on('error', () => process.exit());
   while (true) {
-    const parts = (await next()).flatMap((record) => [lengthOf(record), record]);
+    const parts = (await draw(random, faces)).flatMap((record) => [lengthOf(record), record]);
     if (!process.stdout.write(Buffer.concat(parts))) await once(process.stdout, 'drain');
   }
 }

@@ -64,12 +64,3 @@ export async function measureCells(model: ModelSession, { picture, truth }: Char
   }
   return figures;
 }
-
-export function addFigures<Figures extends Record<keyof Figures, number>>(
-  sum: Figures,
-  more: Figures,
-): Figures {
-  const total = { ...sum };
-  for (const key in more) total[key] = (sum[key] + more[key]) as Figures[typeof key];
-  return total;
-}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { rocrGlyphsIn } from './glyphs.ts';
+
+const W = 60;
+const H = 20;
+
+/** A dark band with two light digits, a separator through its whole height and a red stroke. */
+function band() {
+  const rgb = new Uint8Array(W * H * 3);
+  for (let i = 0; i < W * H; i++) {
+    const x = i % W;
+    const y = Math.floor(i / W);
+    const isDigit = y >= 6 && y < 14 && ((x >= 10 && x < 14) || (x >= 40 && x < 45));
+    const isSpeck = x >= 20 && x < 22 && y === 9;
+    const isRed = x >= 50 && x < 56 && y > 3 && y < 12;
+    rgb.set(isRed ? [230, 90, 90] : isDigit || isSpeck || x === 30 ? [240, 240, 240] : [40, 40, 90], i * 3);
+  }
+  return rgb;
+}
+
+test('digits stand out from their band, whatever its colour; separators, specks and red paint don’t', () => {
+  const { glyphs } = rocrGlyphsIn(band(), W, 0, 0, W, H, 'x');
+  expect(glyphs).toEqual([
+    { a: 10, b: 13, lo: 6, hi: 13, n: 32 },
+    { a: 40, b: 44, lo: 6, hi: 13, n: 40 },
+  ]);
+});
+
+test('a vertical band is read downwards, enlarged, and only as far as wanted', () => {
+  const along = rocrGlyphsIn(band(), W, 5, 0, 25, H, 'y', 28, 2);
+  expect([along.zw, along.zh]).toEqual([40, 40]);
+  expect(along.glyphs).toHaveLength(1);
+  expect(along.glyphs[0].a).toBeGreaterThanOrEqual(11);
+  expect(rocrGlyphsIn(band(), W, 0, 0, W, H, 'x', 28, 1, 35).glyphs).toHaveLength(1);
+  expect(rocrGlyphsIn(band(), W, 0, 0, W, H, 'x', 28, 1, null, 240).bgL).toBe(240);
+});

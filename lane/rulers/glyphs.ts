@@ -1,0 +1,125 @@
+import { upperMedian } from '../math/numeric.ts';
+
+/** Ink found between two places along a ruler band; `lo` and `hi` bound it across the band. */
+export interface GlyphRun {
+  a: number;
+  b: number;
+  lo: number;
+  hi: number;
+  /** Its ink pixels. */
+  n: number;
+}
+
+/** A band window enlarged, with what is printed on it. */
+export interface RulerInk {
+  glyphs: GlyphRun[];
+  ink: Uint8Array;
+  zw: number;
+  zh: number;
+  /** The band's own brightness. */
+  bgL: number;
+}
+
+const THRESHOLD = 28;
+/** Rows and columns with more ink than this are separators and borders. */
+const LINE_SHARE = 0.75;
+
+/**
+ * What is printed on a ruler band. Digits may be lighter or darker than their band, so ink is told by its distance to
+ * the band's brightness, which covers most of the window.
+ */
+export function rocrGlyphsIn(
+  rgb: Uint8Array,
+  w: number,
+  x0: number,
+  y0: number,
+  x1: number,
+  y1: number,
+  axis: 'x' | 'y',
+  thr0?: number,
+  scale0?: number,
+  maskAbs?: number | null,
+  bgLForce?: number | null,
+): RulerInk {
+  const zoom = scale0 || 1;
+  const { luma, warm, zw, zh } = enlarge(rgb, w, x0, y0, x1, y1, zoom);
+  const bgL = bgLForce ?? upperMedian(luma);
+  const ink = Uint8Array.from(luma, (value, i) =>
+    Number(Math.abs(value - bgL) >= (thr0 || THRESHOLD) && !warm[i]),
+  );
+  if (maskAbs !== undefined && maskAbs !== null) {
+    const from = Math.max(0, Math.round((maskAbs - (axis === 'x' ? x0 : y0)) * zoom));
+    for (let i = 0; i < ink.length; i++) {
+      if ((axis === 'x' ? i % zw : Math.floor(i / zw)) >= from) ink[i] = 0;
+    }
+  }
+  clearLines(ink, zh, zw, zw, 1);
+  clearLines(ink, zw, zh, 1, zw);
+  const glyphs = axis === 'x' ? findRuns(ink, zw, zh, 1, zw) : findRuns(ink, zh, zw, zw, 1);
+  return { glyphs, ink, zw, zh, bgL };
+}
+
+function enlarge(rgb: Uint8Array, w: number, x0: number, y0: number, x1: number, y1: number, zoom: number) {
+  const zw = (x1 - x0) * zoom;
+  const zh = (y1 - y0) * zoom;
+  const luma = new Float64Array(zw * zh);
+  /** Red watermark paint over the digits is no ink. */
+  const warm = new Uint8Array(zw * zh);
+  const lumaAt = (p: number) => 0.2126 * rgb[p] + 0.7152 * rgb[p + 1] + 0.0722 * rgb[p + 2];
+  for (let y = 0, to = 0; y < zh; y++) {
+    const fy = (y + 0.5) / zoom - 0.5;
+    const iy = Math.max(0, Math.min(y1 - y0 - 2, Math.floor(fy)));
+    const dy = fy - iy;
+    for (let x = 0; x < zw; x++, to++) {
+      const fx = (x + 0.5) / zoom - 0.5;
+      const ix = Math.max(0, Math.min(x1 - x0 - 2, Math.floor(fx)));
+      const dx = fx - ix;
+      const at = ((y0 + iy) * w + x0 + ix) * 3;
+      const below = at + w * 3;
+      luma[to] =
+        lumaAt(at) * (1 - dx) * (1 - dy) +
+        lumaAt(at + 3) * dx * (1 - dy) +
+        lumaAt(below) * (1 - dx) * dy +
+        lumaAt(below + 3) * dx * dy;
+      warm[to] = Number(rgb[at] > rgb[at + 2] + 50 && rgb[at] > rgb[at + 1] + 30);
+    }
+  }
+  return { luma, warm, zw, zh };
+}
+
+/** Clears all of `lines` lines that are mostly ink; their pixels lie `step` apart, the lines `stride`. */
+function clearLines(ink: Uint8Array, lines: number, length: number, stride: number, step: number): void {
+  for (let line = 0; line < lines; line++) {
+    let count = 0;
+    for (let i = 0; i < length; i++) count += ink[line * stride + i * step];
+    if (count >= LINE_SHARE * length) for (let i = 0; i < length; i++) ink[line * stride + i * step] = 0;
+  }
+}
+
+/** Runs of places along the band with ink, but for specks. */
+function findRuns(ink: Uint8Array, places: number, depth: number, stride: number, step: number): GlyphRun[] {
+  const runs: GlyphRun[] = [];
+  let run: GlyphRun | null = null;
+  for (let place = 0; place <= places; place++) {
+    let n = 0;
+    let lo = depth;
+    let hi = -1;
+    for (let i = 0; place < places && i < depth; i++) {
+      if (!ink[place * stride + i * step]) continue;
+      n++;
+      lo = Math.min(lo, i);
+      hi = i;
+    }
+    if (n) {
+      run ??= { a: place, b: place, lo, hi, n: 0 };
+      run.b = place;
+      run.n += n;
+      run.lo = Math.min(run.lo, lo);
+      run.hi = Math.max(run.hi, hi);
+    } else if (run) {
+      if (run.n >= 3 && run.hi - run.lo + 1 >= 3) runs.push(run);
+      run = null;
+    }
+  }
+  return runs;
+}

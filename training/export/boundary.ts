@@ -1,0 +1,81 @@
+import { createContext } from '../../lane/core/context.ts';
+import { luma709 } from '../../lane/image/luma.ts';
+import type { Lattice, LumaImage } from '../../lane/lattice/axis.ts';
+import { buildFeatures, GC } from '../../lane/lattice/features.ts';
+import { coverPicture } from '../../lane/lattice/full-lattice.ts';
+import { gridnetAxis } from '../../lane/lattice/gridnet.ts';
+import { nodeHost } from '../../lane/node/host.ts';
+import { drawAnyChart } from '../charts/any-chart.ts';
+import type { Chart } from '../charts/truth.ts';
+import { stream } from './stream.ts';
+
+/** The channels that show the picture; the rest only says where a cell lies. */
+const SENT = [0, 1, 2, 3, 4, 5, 6, 10];
+/** A lattice further off than this, in cells, teaches nothing about edges. */
+const DRIFT_MAX = 0.3;
+
+const ctx = createContext({ ...nodeHost, log: () => {} });
+const open = (name: string) =>
+  nodeHost.openModel(`${nodeHost.files?.folder}/${name}`, { intraOpNumThreads: 1 });
+const [grid, gridOld] = await Promise.all([open('gridnet_v5.onnx'), open('gridnet_v3.onnx')]);
+
+/** The lattice as the engine finds it, so that the model learns on the errors it will meet. */
+async function findLattice(image: LumaImage): Promise<Lattice | null> {
+  const { luma, w, h } = image;
+  const X = await gridnetAxis(ctx, grid, gridOld, luma, w, h, 'X');
+  const Y = await gridnetAxis(ctx, grid, gridOld, luma, w, h, 'Y');
+  return X && Y && coverPicture(ctx, image, { X, Y });
+}
+
+/** First and last cell whose centre lies between two places; null where the lattice doesn't fit them. */
+function cellsBetween({ pitch, origin }: Lattice['X'], start: number, cells: number, size: number) {
+  const first = Math.round((start - origin) / pitch);
+  const last = Math.round((start + cells * size - origin) / pitch) - 1;
+  const drift = (place: number, line: number) => Math.abs(place - origin - line * pitch) / pitch;
+  if (last - first + 1 !== cells || drift(start, first) > DRIFT_MAX) return null;
+  return drift(start + cells * size, last + 1) > DRIFT_MAX ? null : [first, last];
+}
+
+async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
+  const { rgb, w, h } = picture;
+  const lattice = await findLattice({ ...picture, luma: luma709(rgb) });
+  if (!lattice) return null;
+  const { X, Y } = lattice;
+  if (X.count > GC || Y.count > GC) return null;
+  const columns = cellsBetween(X, truth.lattice.originX, truth.lattice.cols, truth.lattice.pitchX);
+  const rows = cellsBetween(Y, truth.lattice.originY, truth.lattice.rows, truth.lattice.pitchY);
+  if (!columns || !rows) return null;
+
+  const cells = X.count * Y.count;
+  const feat = buildFeatures(
+    rgb,
+    w,
+    h,
+    X.pitch,
+    Y.pitch,
+    X.origin,
+    Y.origin,
+    X.count,
+    Y.count,
+    X.count,
+    Y.count,
+  );
+  const header = new Uint8Array(Int16Array.from([Y.count, X.count, ...columns, ...rows]).buffer);
+  const bytes = new Uint8Array(header.length + SENT.length * cells);
+  bytes.set(header);
+  SENT.forEach((channel, i) => {
+    for (let cell = 0; cell < cells; cell++) {
+      bytes[header.length + i * cells + cell] = Math.round(255 * feat[channel * cells + cell]);
+    }
+  });
+  return bytes;
+}
+
+await stream(async (random, faces) => {
+  // The middle of a large chart costs much and teaches little.
+  const largest = random.chance(0.15) ? 130 : 60;
+  const cols = Math.round(random.size(16, largest));
+  const rows = Math.round(random.size(16, largest));
+  const found = await record(drawAnyChart(random, faces, { cols, rows }));
+  return found ? [found] : [];
+});
