@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html';
+import { html, nothing, type TemplateResult } from 'lit-html';
 
 export const toggleSwitch = (id: string, on: boolean, press: () => void): TemplateResult => html`
   <button id=${id} class="switch end ${on ? 'on' : ''}" role="switch" aria-checked=${on} @click=${press}></button>`;
@@ -9,13 +9,13 @@ export function stepper(
   least: number,
   most: number,
   change: (value: number) => void,
-  id = '',
+  id?: string,
 ): TemplateResult {
   const step = (by: number) => change(Math.min(Math.max(value + by, least), Math.max(least, most)));
   return html`
     <span class="stepper end num">
       <button aria-label="减" @click=${() => step(-1)}>−</button>
-      <b id=${id}>${value}</b>
+      <b id=${id ?? nothing}>${value}</b>
       <button aria-label="加" @click=${() => step(1)}>＋</button>
     </span>`;
 }

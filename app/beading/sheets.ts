@@ -1,4 +1,4 @@
-import { html, render, type TemplateResult } from 'lit-html';
+import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { ColorEntry } from '../pattern/types.ts';
 import { byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
@@ -99,10 +99,10 @@ const HELP = `操作帮助
 · 设置页：高亮描边/中心十字/护眼提醒，自动保存`;
 
 function moreSheet(bd: BeadingGuide): TemplateResult {
-  const item = (icon: string, text: string, press: () => void, id = '') => html`
+  const item = (icon: string, text: string, press: () => void, id?: string) => html`
     <li
       class="row"
-      id=${id}
+      id=${id ?? nothing}
       @click=${() => {
         closeBdSheet();
         press();

@@ -147,6 +147,20 @@ test('a beading saved in the mirror opens from its card as it was left, and goes
   expect((await phone('listDrawings')).list).toHaveLength(1);
 });
 
+test('a picture opened from the My tab comes up on the home tab, where the canvas is', async () => {
+  store.saveDrawing();
+  const { list } = await phone('listDrawings');
+  await phone('deleteMeta', `meta_${store.drawingTs(list[0].name)}.json`);
+  press('#bdBack');
+  services.switchTab?.('my');
+  services.showMyDrawingsPage?.();
+  await vi.waitFor(() => expect(find('#myDrawingsPageGrid b').textContent).toBe(list[0].name.slice(8, -4)));
+  press('#myDrawingsPageGrid .work');
+  await vi.waitFor(() => expect(app.document.body.className).toContain('has-canvas'));
+  expect(app.document.body.className).toContain('home-tab');
+  expect([editor.currentPixelData, find('#pixelCanvas').clientWidth > 0]).toEqual([null, true]);
+});
+
 test('the page shows, finds and deletes drawings; the strip shows the latest three', async () => {
   for (let save = 0; save < 2; save++) {
     openGuide();
