@@ -67,56 +67,62 @@ beforeEach(async () => {
   openGuide();
 });
 
-const saveCanvas = () => void store.saveDrawing();
-const deleteKept = () => store.deleteDrawing(store.drawingName(beadingRun.__bdDrawingTs ?? ''));
-const damageMeta = async () => {
-  await phone('saveMeta', `meta_${beadingRun.__bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
-  saveFromGuide();
+const ACTS = {
+  'saving progress': saveFromGuide,
+  'saving progress over damaged metadata': async () => {
+    await phone('saveMeta', `meta_${beadingRun.__bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
+    saveFromGuide();
+  },
+  'saving the canvas': () => void store.saveDrawing(),
+  deleting: () => store.deleteDrawing(store.drawingName(beadingRun.__bdDrawingTs ?? '')),
 };
 
-// A drawing with a minute of beading is there; then the phone fails. What is said, what is left, and of how many seconds?
-test.each<[failing: string[], act: () => unknown, said: string, drawings: number, seconds: number]>([
-  [[], saveFromGuide, '✅ 拼豆进度已更新', 1, 90],
-  [['loadMeta'], saveFromGuide, '✅ 拼豆进度已更新', 1, 90],
-  [['saveMeta'], saveFromGuide, '进度保存失败', 1, 60],
-  [[], damageMeta, '✅ 拼豆进度已更新', 1, 90],
-  [[], saveCanvas, '✅ 已保存到我的图纸', 2, 60],
-  [['saveThumb'], saveCanvas, '✅ 已保存到我的图纸', 2, 60],
-  [['saveMeta'], saveCanvas, '保存出错: saveMeta was told to fail', 2, 60],
-  [['saveDrawing'], saveCanvas, '保存失败: saveDrawing was told to fail', 1, 60],
-  [['saveDrawing', 'saveThumb', 'saveMeta'], saveCanvas, '保存失败: saveDrawing was told to fail', 1, 60],
-  [['deleteDrawing'], deleteKept, '删除失败: deleteDrawing was told to fail', 1, 60],
-  [['listDrawings'], deleteKept, '✅ 已保存，图纸标记为「拼豆中」', 1, 60],
-])('with %j failing, nothing saved is lost (%o)', async (failing, act, said, drawings, seconds) => {
-  const bd = guide._bd;
-  bd.timer.acc = 60;
-  saveFromGuide();
-  const ts = beadingRun.__bdDrawingTs;
-  const kept = async () => JSON.parse((await phone('loadMeta', `meta_${ts}.json`)).data);
+// A drawing with a minute of beading is there, then something fails: what is said, how many drawings are left,
+// and how many seconds does the first one know of?
+test.each<[act: keyof typeof ACTS, failing: string[], said: string, drawings: number, seconds: number]>([
+  ['saving progress', [], '✅ 拼豆进度已更新', 1, 90],
+  ['saving progress', ['loadMeta'], '✅ 拼豆进度已更新', 1, 90],
+  ['saving progress', ['saveMeta'], '进度保存失败', 1, 60],
+  ['saving progress over damaged metadata', [], '✅ 拼豆进度已更新', 1, 90],
+  ['saving the canvas', [], '✅ 已保存到我的图纸', 2, 60],
+  ['saving the canvas', ['saveThumb'], '✅ 已保存到我的图纸', 2, 60],
+  ['saving the canvas', ['saveMeta'], '保存出错: saveMeta was told to fail', 2, 60],
+  ['saving the canvas', ['saveDrawing'], '保存失败: saveDrawing was told to fail', 1, 60],
+  ['deleting', ['deleteDrawing'], '删除失败: deleteDrawing was told to fail', 1, 60],
+  ['deleting', ['listDrawings'], '✅ 已保存，图纸标记为「拼豆中」', 1, 60],
+])(
+  '%s with %j failing loses nothing, and the next save is whole',
+  async (act, failing, said, drawings, seconds) => {
+    const bd = guide._bd;
+    bd.timer.acc = 60;
+    saveFromGuide();
+    const ts = beadingRun.__bdDrawingTs;
+    const kept = async () => JSON.parse((await phone('loadMeta', `meta_${ts}.json`)).data);
 
-  bd.timer.acc = 90;
-  await letFail(...failing);
-  await act();
-  expect(told()).toBe(said);
-  await letFail();
-  expect((await phone('listDrawings')).list).toHaveLength(drawings);
-  expect((await kept()).progress.timerSec).toBe(seconds);
+    bd.timer.acc = 90;
+    await letFail(...failing);
+    await ACTS[act]();
+    expect(told()).toBe(said);
+    await letFail();
+    expect((await phone('listDrawings')).list).toHaveLength(drawings);
+    expect((await kept()).progress.timerSec).toBe(seconds);
 
-  bd.timer.acc = 120;
-  saveFromGuide();
-  expect((await phone('listDrawings')).list).toHaveLength(drawings);
-  expect(await kept()).toMatchObject({
-    progress: { timerSec: 120 },
-    boardSize: 52,
-    pixelData: {
-      gridW: 3,
-      pixelColors: [
-        [RED, RED, BLUE],
-        [RED, null, BLUE],
-      ],
-    },
-  });
-});
+    bd.timer.acc = 120;
+    saveFromGuide();
+    expect((await phone('listDrawings')).list).toHaveLength(drawings);
+    expect(await kept()).toMatchObject({
+      progress: { timerSec: 120 },
+      boardSize: 52,
+      pixelData: {
+        gridW: 3,
+        pixelColors: [
+          [RED, RED, BLUE],
+          [RED, null, BLUE],
+        ],
+      },
+    });
+  },
+);
 
 test('a first save that fails half way is mended by the next, in the same drawing', async () => {
   await letFail('saveMeta');

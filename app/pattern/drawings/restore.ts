@@ -93,7 +93,8 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
   if (isBeading) {
     services.openBeadingPage?.({ boardSize, anchorPos, resume: { progress: progress ?? null, ts } });
   } else if (isDraft) services.reopenPhotoPage?.();
-  else services.openBeadConfirm?.();
+  else if (services.openBeadConfirm) services.openBeadConfirm();
+  else services.openBeadingPage?.();
   return true;
 }
 

@@ -128,7 +128,8 @@ function calculate(): void {
   }
   closePhotoPage();
   beadingRun.__bdFromPhoto = true;
-  services.openBeadConfirm?.();
+  if (services.openBeadConfirm) services.openBeadConfirm();
+  else services.openBeadingPage?.();
 }
 
 export function startPhoto(): void {
