@@ -13,8 +13,11 @@ const tellBox = (settings: object) =>
   fetch(`${BOX}/settings`, { method: 'PATCH', body: JSON.stringify(settings) });
 const lastToast = () => [...app.document.querySelectorAll('.toast')].at(-1)?.textContent;
 
-const scan = (choice: 'box' | '') =>
-  vi.waitFor(() => find(`#phoneScanner button[value="${choice}"]`).click());
+const scan = (choice: 'box' | 'text' | '', text = '') =>
+  vi.waitFor(() => {
+    find<HTMLTextAreaElement>('#phoneScanner textarea').value = text;
+    find(`#phoneScanner button[value="${choice}"]`).click();
+  });
 
 /** The pegs of a 52 × 52 board that get this much light, by rows. */
 async function litPegs(brightness: number): Promise<string> {
@@ -79,4 +82,21 @@ test('a box that no longer takes the token is forgotten, and a scan given up ope
   await scan('box');
   await vi.waitFor(() => expect(lastToast()).toBe('连接投影失败：确认投影已开机且与手机同 Wi-Fi'));
   expect(isOpen()).toBe(false);
+});
+
+test('a code without addresses ends the wait, so a later scan opens only what it was made for', async () => {
+  await tellBox({ refusing: false });
+  app.localStorage.clear();
+  const { services } = await app.eval(`import('/app/shell/services.ts')`);
+  const proceed = vi.fn();
+  services.__auxSameScreenGate(proceed);
+  await scan('text', 'zq://activate?notify=http://box.local:80&frame=http://10.0.0.9:81&token=1');
+  await vi.waitFor(() => expect(lastToast()).toBe('投影码缺少连接地址，请确认投影端已连上 WiFi'));
+
+  find('#bdFlat').click();
+  await scan('box');
+  await vi.waitFor(() => expect(isOpen()).toBe(true));
+  expect(proceed).not.toHaveBeenCalled();
+  services.__auxSameScreenGate(proceed);
+  await vi.waitFor(() => expect(proceed).toHaveBeenCalledOnce());
 });

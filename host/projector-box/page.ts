@@ -77,7 +77,7 @@ function controls({ code, settings, passthrough }: BoxState) {
     <label>投影仪放歪了<input type="checkbox" @change=${() => {
       stand = stand === 'askew' ? 'straight' : 'askew';
     }}></label>
-    <label>凑近看<input type="range" min="0.58" max="4" step="0.01" value="0.58" @input=${({
+    <label>凑近看<input type="range" min="0.52" max="4" step="0.01" value="0.52" @input=${({
       target,
     }: Event) => {
       element<HTMLElement>('#table').style.setProperty('--near', (target as HTMLInputElement).value);

@@ -1,4 +1,4 @@
-import { type CalibrationState, calibPointIdx } from '../control/state.ts';
+import type { CalibrationState } from '../control/state.ts';
 import { FRAME_H } from './geometry.ts';
 import { drawStaggerBlocks } from './stagger-blocks.ts';
 import {
@@ -64,7 +64,7 @@ function _drawCalibScatter(ctx: CanvasRenderingContext2D, board: Board): void {
 function _drawCalibMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: CalibrationState): void {
   const { cols, rows, cell } = board;
   for (const corner of [0, 1, 3, 2]) {
-    const active = calibPointIdx(corner) === calibPointIdx(calib.activePoint);
+    const active = corner === calib.activePoint;
     const [u, v] = cornerPoint(corner);
     if (cols < 3 || rows < 3) {
       drawCrosshair(ctx, board, [u, v], active);
