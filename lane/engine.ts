@@ -4,6 +4,7 @@ import { recognizeCells } from './cells/read.ts';
 import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
+import { recognize } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
 import { segments } from './math/numeric.ts';
@@ -14,13 +15,12 @@ type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest:
 
 /** The engine's operations in the surroundings of one host. */
 export function createEngine(host: EngineHost) {
-  // The quantity readers' newer flow is an experiment by its form, yet on unless the host decides.
-  if (host.env.QTY_READFIX === undefined && host.env.QTY_READFIX_OFF !== '1') host.env.QTY_READFIX = '1';
   const ctx = createContext(host);
   const bind = <Operation extends (ctx: EngineContext, ...rest: never[]) => unknown>(operation: Operation) =>
     operation.bind(null, ctx) as WithoutContext<Operation>;
 
   return {
+    recognize: bind(recognize),
     getSessions: bind(getSessions),
     getSessionsLite: bind(getSessionsLite),
     ppStat: () => ctx.models.ppStat,

@@ -3,6 +3,7 @@ import { nodeHost } from './node/host.ts';
 
 /** The engine as a server's process uses it. */
 export const {
+  recognize,
   getSessions,
   getSessionsLite,
   ppStat,

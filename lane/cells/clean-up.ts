@@ -122,17 +122,27 @@ export function purgeNoise({ codes, medians, gcols, logits }: CellRead): void {
   }
 }
 
-/** Empties cells of the outermost ring whose colour isn't that of their code: a ruler's numbers read as beads. */
-export function purgeEdges({ setting }: EngineContext, { cells, codes, gcols }: CellRead): void {
+/**
+ * Empties cells of the outermost ring whose colour isn't that of their code: a ruler's numbers read as beads. Both the
+ * middle, where the code is printed, and the cell as a whole must differ: a lattice that is off by a pixel shifts the
+ * print alone, and would cost real beads.
+ */
+export function purgeEdges({ setting }: EngineContext, read: CellRead): void {
+  const { cells, codes, gcols, medians } = read;
   if (!gcols) return;
+  const limit = setting('EDGE_PURGE_DE');
   const cores = cells.map(coreColour);
-  const buckets = bucketsOf(codes, cores);
+  const byCore = bucketsOf(codes, cores);
+  const byMedian = bucketsOf(codes, medians);
   const lastRow = cells.length - gcols;
   for (const [i, code] of codes.entries()) {
     const inner = !inFirstRowOrColumn(i, gcols) && i < lastRow && (i + 1) % gcols !== 0;
-    const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
-    if (!bucket || bucket.cells.length < 30) continue;
-    if (distance(cores[i], bucket.colour) >= setting('EDGE_PURGE_DE')) codes[i] = null;
+    if (code === null || inner) continue;
+    const strays = (buckets: Buckets, colour: Rgb) => {
+      const bucket = buckets.get(codeKey(code));
+      return bucket !== undefined && bucket.cells.length >= 30 && distance(colour, bucket.colour) >= limit;
+    };
+    if (strays(byCore, cores[i]) && strays(byMedian, medians[i])) codes[i] = null;
   }
 }
 

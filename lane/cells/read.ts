@@ -113,12 +113,14 @@ async function mainRead(
   watermarked: boolean,
   pitch?: number,
 ): Promise<number> {
-  const { setting } = ctx;
+  const { setting, host } = ctx;
+  const total = readList.length;
   const chunk = setting('CELL_CHUNK');
   const blankFrom = setting('BLANK_TH');
   const keepBlanked = setting('BLANK_RESCUE');
   let watermarkOnly = 0;
-  for (let start = 0; start < readList.length; start += chunk) {
+  for (let start = 0; start < total; start += chunk) {
+    host.progress?.({ stage: 'read', done: start, total });
     const batch = readList.slice(start, start + chunk);
     const scores = await scoreCells(
       model,
@@ -139,5 +141,6 @@ async function mainRead(
       if (logits) storeScores(logits, i, scores, j, p);
     }
   }
+  host.progress?.({ stage: 'read', done: total, total });
   return watermarkOnly;
 }

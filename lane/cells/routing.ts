@@ -132,7 +132,8 @@ function meanSureConfidence(reads: readonly Read[]): number {
   return sure.length && sure.reduce((sum, { confidence }) => sum + confidence, 0) / sure.length;
 }
 
-function mirror(cell: CellPatch): CellPatch {
+/** A cell turned left to right. */
+export function mirror(cell: CellPatch): CellPatch {
   const mirrored = new Uint8Array(cell.length);
   for (let i = 0; i < cell.length; i += 3) {
     const x = (i / 3) % CELL;

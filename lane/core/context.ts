@@ -23,7 +23,10 @@ export interface EngineContext {
   readonly limits: { readonly longEdge: number; readonly nearestBeads: number };
 }
 
+/** Starts an engine in its surroundings. */
 export function createContext(host: EngineHost): EngineContext {
+  // The quantity readers' newer flow is an experiment by its form, yet on unless the host decides.
+  if (host.env.QTY_READFIX === undefined && host.env.QTY_READFIX_OFF !== '1') host.env.QTY_READFIX = '1';
   const setting = settingsOf(host.env);
   return {
     host,

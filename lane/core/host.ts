@@ -21,6 +21,13 @@ export interface ImageDecoders {
   libvips(file: Uint8Array, maxEdge: number): Promise<RgbImage | null>;
 }
 
+/** How far a run has come; `done` and `total` count cells. */
+export interface RecognitionProgress {
+  stage: 'prep' | 'lane:locate' | 'read';
+  done?: number;
+  total?: number;
+}
+
 /** What surrounds the engine: a server's process, or a page on a phone. */
 export interface EngineHost {
   /** The switches' texts. The engine reads them at the moment of each test, and writes `QTY_READFIX`. */
@@ -29,6 +36,7 @@ export interface EngineHost {
   readonly globals: Record<string, unknown>;
   now(): number;
   log(line: string): void;
+  progress?(event: RecognitionProgress): void;
   openModel(path: string, options?: SessionOptions): Promise<ModelSession>;
   /** A phone's engine gets its models and pixels handed in, and has neither of these. */
   readonly files?: ModelFiles;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { type SwitchName, settingsOf } from './switches.ts';
+import { testContext } from './testing.ts';
 
 test.each<[SwitchName, [string | undefined, unknown][]]>([
   [
@@ -68,4 +69,12 @@ test.each<[SwitchName, [string | undefined, unknown][]]>([
     env[name] = text;
     expect(setting(name), `set to ${text}`).toEqual(value);
   }
+});
+
+test.each([
+  [{}, '1'],
+  [{ QTY_READFIX_OFF: '1' }, undefined],
+  [{ QTY_READFIX: '0' }, '0'],
+])('an engine started with %j reads quantities by the flow %s', (env, flow) => {
+  expect(testContext(env).host.env.QTY_READFIX).toBe(flow);
 });

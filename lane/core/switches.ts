@@ -146,6 +146,17 @@ export const SWITCHES = {
   CONS_DIST: number(32),
   CONS_MIN_N: number(8),
 
+  // A whole run
+  FS_RETRY_OFF: presence,
+  SIZE_CAP_CELLS: number(20000),
+  CELL_FLIP: experiment,
+  WM_GATE: unlessOff,
+  WM_PAPER_LUM: number(120),
+  WM_PAPER_DEV: number(60),
+  WM_PAPER_SAT: number(18),
+  WM_PAPER_P10: number(60),
+  WM_PAPER_INK: number(0.85),
+
   // Reading glyphs and legends
   LEG_FAM_GATE: experiment,
   LEG_HI_MAXB: number(2048),

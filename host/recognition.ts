@@ -1,0 +1,66 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { Hono } from 'hono';
+import type { RecognitionProgress } from '../lane/core/host.ts';
+import type { GridGeometry } from '../lane/image/types.ts';
+import type { Answer } from './recognition-verdict.ts';
+
+export interface Job {
+  file: Uint8Array;
+  /** The lattice that a person confirmed, in the picture's own pixels. */
+  geometry?: GridGeometry | undefined;
+}
+
+/** What the engine's process sends back: how far it is, and in the end an answer. */
+export type Report = { progress: RecognitionProgress } | { answer: Answer };
+
+let engine: ChildProcess | undefined;
+let lastTurn: Promise<unknown> = Promise.resolve();
+
+/** Reads a chart in a process of its own, so that the pages stay live meanwhile. One at a time; others wait their turn. */
+export function recognise(
+  file: Uint8Array,
+  onProgress: (event: RecognitionProgress) => void = () => {},
+  geometry?: GridGeometry,
+): Promise<Answer> {
+  const turn = lastTurn.then(() => run({ file, geometry }, onProgress));
+  lastTurn = turn.catch(() => {});
+  return turn;
+}
+
+function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promise<Answer> {
+  const process = engine?.connected ? engine : start();
+  engine = process;
+  return new Promise<Answer>((resolve, reject) => {
+    const stopped = () => finish(() => reject(new Error('the recognition engine stopped')));
+    const finish = (settle: () => void) => {
+      process.off('message', listen);
+      process.off('exit', stopped);
+      process.unref();
+      process.channel?.unref();
+      settle();
+    };
+    const listen = (report: Report) => {
+      if ('progress' in report) onProgress(report.progress);
+      else finish(() => resolve(report.answer));
+    };
+    process.on('message', listen);
+    process.on('exit', stopped);
+    // Only while it works does the engine keep its parent alive.
+    process.ref();
+    process.channel?.ref();
+    process.send(job);
+  });
+}
+
+const start = (): ChildProcess =>
+  fork(fileURLToPath(new URL('./recognition-process.ts', import.meta.url)), {
+    execArgv: ['--import', 'tsx'],
+    serialization: 'advanced',
+  });
+
+/** `curl --data-binary @chart.png http://localhost:5173/host/recognise` */
+export const recognition = new Hono().post('/recognise', async (context) => {
+  const answer = await recognise(new Uint8Array(await context.req.arrayBuffer()));
+  return context.json(answer);
+});

@@ -1,0 +1,100 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import type { RecognitionProgress } from '../core/host.ts';
+import { testContext } from '../core/testing.ts';
+import { straighten } from '../image/straighten.ts';
+import { nodeHost } from '../node/host.ts';
+import { decodePNG } from '../node/png.ts';
+import type { ReadChart } from './result.ts';
+import { recognize } from './run.ts';
+
+/** A chart of 20 × 18 cells of 22 pixels from (40, 60) on: a red heart (F5) with a black outline and some pink. */
+const HEART = readFileSync(new URL('./heart.png', import.meta.url));
+const PICTURE = `
+....................
+....HHHH....HHHH....
+...HFFFFH..HFFFFH...
+..HFPPFFFHHFFFFFFH..
+.HFPPFFFFFFFFFFFFFH.
+.HFPFFFFFFFFFFFFFFH.
+.HFPFFFFFFFFFFFFFFH.
+.HFFFFFFFFFFFFFFFFH.
+..HFFFFFFFFFFFFFFH..
+..HFFFFFFFFFFFFFFH..
+...HFFFFFFFFFFFFH...
+....HFFFFFFFFFFH....
+.....HFFFFFFFFH.....
+......HFFFFFFH......
+.......HFFFFH.......
+........HFFH........
+.........HH.........
+....................`.trim();
+
+const BEADS: Record<string, string> = { H7: 'H', F5: 'F', F1: 'P' };
+
+/** The grid as a picture like the one above. */
+const drawn = ({ grid, cols }: ReadChart) =>
+  grid
+    .map((code, i) => (code ? BEADS[code] : '.') + ((i + 1) % cols ? '' : '\n'))
+    .join('')
+    .trim();
+
+const ctx = (env?: Record<string, string>, host = {}) => testContext(env, { ...nodeHost, ...host });
+
+test('a chart becomes its grid of codes, and tells how far it is', async () => {
+  const events: RecognitionProgress[] = [];
+  const chart = (await recognize(
+    ctx({}, { progress: (event: RecognitionProgress) => events.push(event) }),
+    HEART,
+  )) as ReadChart;
+  expect(drawn(chart)).toBe(PICTURE);
+  expect(chart).toMatchObject({
+    ok: true,
+    cols: 20,
+    rows: 18,
+    filled: 196,
+    lowConfidence: true,
+    imageW: 520,
+    scale: 1,
+  });
+  expect(Math.hypot(chart.originX - 40, chart.originY - 60)).toBeLessThan(2);
+  expect(events).toEqual([
+    { stage: 'prep' },
+    { stage: 'lane:locate' },
+    { stage: 'read', done: 0, total: 196 },
+    { stage: 'read', done: 196, total: 196 },
+  ]);
+});
+
+test('a photograph taken at a slant reads the same, its lattice lies over the picture as taken', async () => {
+  const slant = { upright: { slope: 0.05, spread: 1e-4 }, level: { slope: -0.04, spread: -5e-5 } };
+  const photo = straighten(decodePNG(HEART, 1e9), slant);
+  const chart = (await recognize(ctx({}, { decoders: { png: () => photo } }), HEART)) as ReadChart;
+  expect(drawn(chart)).toBe(PICTURE);
+  // The chart's middle, wherever the slant moved it to.
+  const middle = [chart.originX + 10 * chart.pitchX, chart.originY + 9 * chart.pitchY];
+  expect(middle).toEqual([expect.closeTo(260, -1), expect.closeTo(258, -1)]);
+});
+
+test('a lattice that a person confirmed is taken as given', async () => {
+  const part = { originX: 62, originY: 82, pitchX: 22, pitchY: 22, cols: 3.9, rows: 4 };
+  const chart = (await recognize(ctx(), HEART, part)) as ReadChart;
+  expect(chart.grid).toEqual([null, null, null, null, null, 'H7', null, 'H7', 'F5', 'H7', 'F5', 'F1']);
+});
+
+test.each([
+  [
+    'no chart',
+    { decoders: { png: () => ({ rgb: new Uint8Array(3e5).fill(255), w: 500, h: 200 }) } },
+    {},
+    { reason: 'locate_failed', imageW: 500, imageH: 200 },
+  ],
+  [
+    'too many cells',
+    {},
+    { SIZE_CAP_CELLS: '359' },
+    { reason: 'grid_too_large', cols: 20, rows: 18, maxCells: 359 },
+  ],
+])('%s: a refusal that says why', async (_, host, env, expected) => {
+  expect(await recognize(ctx(env, host), HEART)).toMatchObject({ ok: false, ...expected });
+});

@@ -1,0 +1,92 @@
+import type { Lean, Tilt } from './tilt.ts';
+import type { GridGeometry, PixelImage } from './types.ts';
+
+type Point = [x: number, y: number];
+/** Moves a point between the straightened picture and the picture as it was taken. */
+type Move = (x: number, y: number) => Point;
+
+interface Size {
+  w: number;
+  h: number;
+}
+
+/** Below this shift in the corners, resampling would cost more sharpness than it brings. */
+const MIN_SHIFT = 1;
+
+export function isTilted({ upright, level }: Tilt, { w, h }: Size): boolean {
+  const shift = ({ slope, spread }: Lean, length: number, across: number) =>
+    ((Math.abs(slope) + (Math.abs(spread) * across) / 2) * length) / 2;
+  return shift(upright, h, w) >= MIN_SHIFT || shift(level, w, h) >= MIN_SHIFT;
+}
+
+/** Where a point of the straightened picture lies in the picture as taken. */
+const toTaken =
+  ({ upright, level }: Tilt, { w, h }: Size): Move =>
+  (x, y) => {
+    const dx = x - w / 2;
+    const dy = y - h / 2;
+    const depth = 1 - level.spread * dx - upright.spread * dy;
+    return [w / 2 + (dx + upright.slope * dy) / depth, h / 2 + (dy + level.slope * dx) / depth];
+  };
+
+/** The same the other way round. */
+const toStraight =
+  ({ upright, level }: Tilt, { w, h }: Size): Move =>
+  (x, y) => {
+    const dx = x - w / 2;
+    const dy = y - h / 2;
+    const a = 1 + dx * level.spread;
+    const b = upright.slope + dx * upright.spread;
+    const c = level.slope + dy * level.spread;
+    const d = 1 + dy * upright.spread;
+    const determinant = a * d - b * c;
+    return [w / 2 + (dx * d - dy * b) / determinant, h / 2 + (dy * a - dx * c) / determinant];
+  };
+
+/** Turns a photographed chart so that its lines run level and upright; what lies outside repeats the picture's rim. */
+export function straighten(image: PixelImage, tilt: Tilt): PixelImage {
+  const { rgb: source, w, h } = image;
+  const rgb = new Uint8Array(source.length);
+  const move = toTaken(tilt, image);
+  let to = 0;
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      const [sx, sy] = move(x + 0.5, y + 0.5);
+      const px = Math.max(0, Math.min(w - 1.001, sx - 0.5));
+      const py = Math.max(0, Math.min(h - 1.001, sy - 0.5));
+      const left = Math.floor(px);
+      const top = Math.floor(py);
+      const fx = px - left;
+      const fy = py - top;
+      const from = (top * w + left) * 3;
+      for (let i = from; i < from + 3; i++) {
+        const above = source[i] + (source[i + 3] - source[i]) * fx;
+        const below = source[i + w * 3] + (source[i + w * 3 + 3] - source[i + w * 3]) * fx;
+        rgb[to++] = above + (below - above) * fy + 0.5;
+      }
+    }
+  }
+  return { rgb, w, h };
+}
+
+/** The upright lattice that fits best over a leaning one, and back. */
+export const latticeAsTaken = (loc: GridGeometry, tilt: Tilt, size: Size): GridGeometry =>
+  moveLattice(loc, toTaken(tilt, size));
+export const latticeStraightened = (loc: GridGeometry, tilt: Tilt, size: Size): GridGeometry =>
+  moveLattice(loc, toStraight(tilt, size));
+
+function moveLattice(loc: GridGeometry, move: Move): GridGeometry {
+  const { originX, originY, pitchX, pitchY, cols, rows } = loc;
+  const middleX = originX + (cols / 2) * pitchX;
+  const middleY = originY + (rows / 2) * pitchY;
+  const [x, y] = move(middleX, middleY);
+  const width = move(originX + cols * pitchX, middleY)[0] - move(originX, middleY)[0];
+  const height = move(middleX, originY + rows * pitchY)[1] - move(middleX, originY)[1];
+  return {
+    ...loc,
+    originX: x - width / 2,
+    originY: y - height / 2,
+    pitchX: width / cols,
+    pitchY: height / rows,
+  };
+}
