@@ -4,6 +4,7 @@
  */
 import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
 import { pickFromAlbum } from './album-picker.ts';
+import { readChart } from './chart-reader.ts';
 import { scanCode } from './code-scanner.ts';
 
 const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
@@ -49,6 +50,14 @@ const bridges: NativeBridges = {
     cacheImage: (uri, callback) => answer(callback, parse(callNow('cacheImage', uri)).uri ?? null),
   },
   RecognizePick: { pickImage: (callback) => void pickFromAlbum(phone).then((uri) => answer(callback, uri)) },
+  RecognizeBridge: {
+    isReady: () => true,
+    isOnDeviceReady: () => false,
+    uploadAndRecognizeOnDevice: (uri, progress, result) =>
+      void readChart(uri, (event) => answer(progress, event)).then((answered) => answer(result, answered)),
+    uploadFeedback: (uri, record, _credential, reply) =>
+      answer(reply, parse(callNow('uploadFeedback', uri, record))),
+  },
   VezivBridge: {
     get: (url, callback) =>
       void fetch(url)

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
@@ -27,7 +27,7 @@ export interface PhoneSettings {
   };
 }
 
-type Phone = { drawings: Drawings; cast: CastServer; settings: PhoneSettings };
+type Phone = { drawings: Drawings; cast: CastServer; settings: PhoneSettings; feedbackFile: string };
 type Operation = (phone: Phone, ...parameters: never[]) => object | Promise<object>;
 
 const OPERATIONS: Record<string, Operation> = {
@@ -53,6 +53,10 @@ const OPERATIONS: Record<string, Operation> = {
     cast.stop();
     return {};
   },
+  uploadFeedback: ({ feedbackFile }, uri: string, record: string) => {
+    appendFileSync(feedbackFile, `${record}\n`);
+    return uri ? { fileID: uri } : {};
+  },
 };
 
 const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
@@ -67,6 +71,7 @@ export function createPhones(folder: string, pages: RequestListener) {
     const phone: Phone = {
       drawings: new Drawings(join(folder, name)),
       cast: new CastServer(pages),
+      feedbackFile: join(folder, name, 'feedback.jsonl'),
       settings: {
         failing: [],
         albumPermission: true,
