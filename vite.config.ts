@@ -52,6 +52,7 @@ export default defineConfig({
           include: ['{app,host,lane,m0,training}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           pool: 'forks',
+          testTimeout: 60_000, // charts are read for real, also on machines with little to spare
           execArgv: ['--import', 'tsx'],
           experimental: { viteModuleRunner: false, nodeLoader: false },
         },

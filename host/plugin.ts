@@ -7,6 +7,7 @@ import type { Connect, Plugin, ViteDevServer } from 'vite';
 import { createCloud } from './cloud/cloud.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
+import { recognition } from './recognition.ts';
 
 /** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing there. */
 const dataFolder = (): string =>
@@ -19,6 +20,7 @@ export function surroundings(): Plugin {
       .basePath('/api')
       .route('/phone', createPhones(join(dataFolder(), 'phones'), middlewares))
       .route('/projector-box', createProjectorBoxes())
+      .route('/', recognition)
       .route('/', createCloud());
     const listener = getRequestListener(host.fetch);
     middlewares.use((request, response, next) => {

@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
+import { stream } from 'hono/streaming';
 import type { RecognitionProgress } from '../lane/core/host.ts';
 import type { GridGeometry } from '../lane/image/types.ts';
 import type { Answer } from './recognition-verdict.ts';
@@ -59,8 +60,16 @@ const start = (): ChildProcess =>
     serialization: 'advanced',
   });
 
-/** `curl --data-binary @chart.png http://localhost:5173/host/recognise` */
+/**
+ * `curl --data-binary @chart.png http://localhost:5173/api/recognise` answers the reading as JSON. With `?progress`
+ * the answer is a line of its own, after a line for each step on the way.
+ */
 export const recognition = new Hono().post('/recognise', async (context) => {
-  const answer = await recognise(new Uint8Array(await context.req.arrayBuffer()));
-  return context.json(answer);
+  const file = new Uint8Array(await context.req.arrayBuffer());
+  if (context.req.query('progress') === undefined) return context.json(await recognise(file));
+  return stream(context, async (lines) => {
+    const write = (report: Report) => lines.write(`${JSON.stringify(report)}\n`);
+    const answer = await recognise(file, (progress) => void write({ progress }));
+    await write({ answer });
+  });
 });
