@@ -1,6 +1,6 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { ColorEntry } from '../pattern/types.ts';
-import { byId } from '../shell/dom.ts';
+import { beadColor, byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
@@ -68,7 +68,7 @@ function colorSheet(bd: BeadingGuide): TemplateResult {
     };
     return html`
       <li class="row ${hex === bd.currentHex ? 'on' : ''}" @click=${press(() => (bd.currentHex = hex))}>
-        <span class="bead ${done ? 'done' : ''}" style=${`--c:${hex}`}></span>
+        <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
         <b>${name}</b><span class="soft num">${count}</span>
         <span class="end">
           <button class="tickbox ${done ? 'on' : ''}" @click=${press(() => toggle(bd.done, hex))}>

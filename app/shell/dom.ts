@@ -15,3 +15,9 @@ export function findById<T extends HTMLElement>(id: string, type: new () => T): 
 export function onPress(id: string, action: (event: MouseEvent) => unknown): void {
   byId(id, HTMLElement).addEventListener('click', (event) => void action(event));
 }
+
+/**
+ * The style that shows a bead in its colour. Patterns come from strangers too: a text that is no colour, and might
+ * bring rules of its own, is left out.
+ */
+export const beadColor = (hex: string): string => (CSS.supports('color', hex) ? `--c:${hex}` : '');

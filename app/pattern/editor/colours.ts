@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { byId, onPress } from '../../shell/dom.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { byCount } from '../counts.ts';
 import { editor } from '../state.ts';
 import type { ColorEntry } from '../types.ts';
@@ -14,7 +14,7 @@ export function updateColorPanel(): void {
   const row = ({ name, hex, count }: ColorEntry) => html`
     <li class=${hex === editor.highlightedColor ? 'row on' : 'row'}>
       <button class="colour" @click=${() => toggleHighlight(hex)}>
-        <span class="bead" style=${`--c:${hex}`}></span><b>${name}</b>
+        <span class="bead" style=${beadColor(hex)}></span><b>${name}</b>
         <span class="soft num">${hex.toUpperCase()}</span><span class="soft num end">${count} 粒</span>
       </button>
       <button class="act" title="合并至最近色" @click=${() => mergeColors(hex)}>

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { inBodyState } from '../../shell/body-state.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { nearestIn } from '../colour.ts';
 import { byCount, countBead } from '../counts.ts';
 import { openColorPicker } from '../editor/colour-picker.ts';
@@ -22,7 +22,7 @@ export function updatePerlerColorPanel(): void {
 const row = ({ name, hex, count }: ColorEntry) => html`
   <li class=${hex === editor.highlightedColor ? 'row on active' : 'row'}>
     <button class="colour" @click=${() => toggleHighlight(hex)}>
-      <span class="bead" style=${`--c:${hex}`}></span>
+      <span class="bead" style=${beadColor(hex)}></span>
       <span><b>${name}</b><small class="num">${count}粒</small></span>
     </button>
     <button title="合并到最接近的颜色" @click=${() => mergeColors(hex)}><i class="ico ico-merge">🔀</i></button>

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { byId, onPress } from '../../shell/dom.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -79,7 +79,7 @@ function colourRow({ name, hex, count }: ColorEntry) {
   return html`
     <li class=${isOn ? 'row on' : 'row'}>
       <button class="colour" @click=${() => toggleHighlight(hex)}>
-        <span class="bead" style=${`--c:${hex}`}></span><b>${name || hex}</b>
+        <span class="bead" style=${beadColor(hex)}></span><b>${name || hex}</b>
         <span class="soft num">${count}粒</span>${isOn ? html`<span class="tag">高亮</span>` : ''}
       </button>
       <button class="btn quiet" @click=${() => mergeColors(hex)}>合并</button>

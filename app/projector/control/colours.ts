@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { beadColor } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { changed, S } from './projection.ts';
 import {
@@ -51,11 +52,11 @@ export function quickBar(): TemplateResult {
   const { curColor, prevColor: before, nextColor: after } = litColors(S);
   const side = (name: string, color: ColorStep | undefined, step: () => void) => html`
     <button class="side" @click=${step}>
-      ${color && html`<span class="bead" style=${`--c:${color.hex}`}></span>`}
+      ${color && html`<span class="bead" style=${beadColor(color.hex)}></span>`}
       <span>${name} ${color && html`<b>${color.code}</b>`}</span>
     </button>`;
   const shining = curColor
-    ? html`<span class="bead" style=${`--c:${curColor.hex}`}></span>`
+    ? html`<span class="bead" style=${beadColor(curColor.hex)}></span>`
     : html`<span class="bead all">全</span>`;
   return html`
     <section class="quick">
@@ -89,7 +90,7 @@ export function colorRows(): TemplateResult {
     const done = isDone(S, hex);
     return html`
       <li class="row ${current ? 'on' : ''}" @click=${() => selectIndex(current ? -1 : position)}>
-        <span class="bead ${done ? 'done' : ''}" style=${`--c:${hex}`}></span>
+        <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
         <b class=${done ? 'ok' : ''}>${code}${done ? ' ✓' : ''}</b>
         <span class="end num">${count} 颗</span>
       </li>`;
