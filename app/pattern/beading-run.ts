@@ -1,3 +1,4 @@
+import { services } from '../shell/services.ts';
 import type { ColorEntry } from './types.ts';
 
 /** Where the pattern sits on the pegboard: top left, top centre, top right or in the middle. */
@@ -58,3 +59,9 @@ export const beadingRun = {
   /** The way back leads to the photo page. */
   __bdFromPhoto: false,
 };
+
+/** From a finished pattern to its beads: by way of the consumption page, where there is one. */
+export function startBeading(): void {
+  if (services.openBeadConfirm) services.openBeadConfirm();
+  else services.openBeadingPage?.();
+}

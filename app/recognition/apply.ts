@@ -1,6 +1,7 @@
 import { showPattern } from '../pattern/editor/show.ts';
+import type { PixelData } from '../pattern/types.ts';
 import { markRecognitionTiming } from './bridge.ts';
-import { expectationsOf, type GridData, patternOf, patternOfGrid } from './build-pattern.ts';
+import { expectationsOf, type GridData, patternOf, patternOfGrid, UNLISTED } from './build-pattern.ts';
 import { openColorCheck } from './colour-check/colour-check.ts';
 import { beginFeedbackOnChart } from './feedback/feedback.ts';
 import { recognition } from './session.ts';
@@ -20,13 +21,22 @@ export function applyCloudRecognizeGrid(result: RecognitionResult): void {
   recognition.ccUnverified = unverified;
   recognition.cgApplied = latticeOf(result) ? result : null;
   recognition.appliedPattern = pattern;
-  console.info(
-    `[recognize] 识别成功 ${pattern.gridW}×${pattern.gridH} ${pattern.colorMap.size} 色`,
-    result.ms,
-    result.ver,
-  );
+  logReading(pattern, result);
   markRecognitionTiming('gridApplied');
   openColorCheck();
+}
+
+function logReading(
+  { gridW, gridH, colorMap, unread, unreadN = 0 }: PixelData,
+  { ms, ver }: RecognitionResult,
+): void {
+  const unlisted = colorMap.get(UNLISTED)?.count;
+  const rest = unlisted ? `，${unlisted} 格色号不在色卡` : '';
+  console.info(
+    `[recognize] 识别成功 ${gridW}×${gridH} ${colorMap.size} 色${rest} ${ms ?? ''}ms ${ver ?? ''}`,
+  );
+  const listed = unread?.size ?? 0;
+  if (unreadN > listed) console.warn(`[recognize] unread 清单被截断 ${listed}/${unreadN}`);
 }
 
 /** Makes a pattern of the community library the current one; false when parts of it are missing. */

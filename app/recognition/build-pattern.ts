@@ -5,7 +5,8 @@ import { editor, getCellSize } from '../pattern/state.ts';
 import type { BeadCell, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
 import { latticeOf, type RecognitionResult } from './types.ts';
 
-const UNLISTED = '#888888';
+/** The colour of codes that no palette has. */
+export const UNLISTED = '#888888';
 const chartColors = new Map(PERLER_COLORS.map(({ name, hex }) => [name, hex]));
 
 /** A printed code's colour. Charts use MARD codes, whatever palette the user has chosen for photos. */

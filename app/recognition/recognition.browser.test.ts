@@ -70,7 +70,7 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
   expect(text('#statSize')).toBe('4×1 (14px)');
 });
 
-test('unread cells hold up the end until each is judged', async () => {
+test('unread cells hold up the end until each is judged, and an undone judgement comes back', async () => {
   await recognise({ ...READ, ok: false, readFailed: true, canReviewPartial: true, unread: [3], unreadN: 1 });
   await vi.waitFor(() => {
     find('#cgConfirm').click();
@@ -81,6 +81,11 @@ test('unread cells hold up the end until each is judged', async () => {
   find('.tile').click();
   find('#ccChips button').click();
   expect(text('#ccInfo')).not.toContain('读不出');
+  find('#retainBtn').click();
+  expect(text('#ccInfo')).toContain('1 格读不出');
+  find('.bucket.unread').click();
+  find('.tile').click();
+  find('#ccChips button').click();
   find('#ccDone').click();
   expect(isOpen('colorCheckPage')).toBe(false);
 });

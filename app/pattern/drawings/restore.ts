@@ -3,6 +3,7 @@ import { inBodyState, setBodyState } from '../../shell/body-state.ts';
 import { byId, findById } from '../../shell/dom.ts';
 import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
+import { startBeading } from '../beading-run.ts';
 import { beginNewPicture, exitPixelMode, patternCanvas, setPattern, showEditor } from '../editor/canvas.ts';
 import { showPattern } from '../editor/show.ts';
 import { editor, FOUR_COLORS } from '../state.ts';
@@ -93,8 +94,7 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
   if (isBeading) {
     services.openBeadingPage?.({ boardSize, anchorPos, resume: { progress: progress ?? null, ts } });
   } else if (isDraft) services.reopenPhotoPage?.();
-  else if (services.openBeadConfirm) services.openBeadConfirm();
-  else services.openBeadingPage?.();
+  else startBeading();
   return true;
 }
 

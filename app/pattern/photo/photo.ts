@@ -4,7 +4,7 @@ import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { albumPickAsFile } from '../album-picker.ts';
-import { beadingRun } from '../beading-run.ts';
+import { beadingRun, startBeading } from '../beading-run.ts';
 import { beadTotal, byCount } from '../counts.ts';
 import { askFiles } from '../drawings/files.ts';
 import { loadSavedDrawings, saveDrawing } from '../drawings/store.ts';
@@ -128,8 +128,7 @@ function calculate(): void {
   }
   closePhotoPage();
   beadingRun.__bdFromPhoto = true;
-  if (services.openBeadConfirm) services.openBeadConfirm();
-  else services.openBeadingPage?.();
+  startBeading();
 }
 
 export function startPhoto(): void {

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { hexToRgb } from '../../../lane/colour/lab.ts';
+import { beadingRun, startBeading } from '../../pattern/beading-run.ts';
 import { luma } from '../../pattern/colour.ts';
 import { markCell } from '../../pattern/edit.ts';
 import { showRecolouring } from '../../pattern/editor/canvas.ts';
@@ -153,8 +154,8 @@ function finish(): void {
   }
   fbSubmitCellfix(_cc.beads, chartSize());
   closeColorCheck(false);
-  if (services.openBeadConfirm) services.openBeadConfirm();
-  else services.openBeadingPage?.();
+  beadingRun.__bdFromPhoto = false;
+  startBeading();
 }
 
 /** Closes the review; with `fromBack`, the lattice check opens again for the result that was applied. */

@@ -2,6 +2,8 @@ import { albumPickAsFileWithUri } from '../../pattern/album-picker.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { services } from '../../shell/services.ts';
 import { __recOnDevice } from '../bridge.ts';
+import { useChart } from '../colour-check/thumbnails.ts';
+import { fbResetSession } from '../feedback/feedback.ts';
 import { startCloudRecognize } from '../request.ts';
 import { resetRecognition } from '../session.ts';
 
@@ -38,7 +40,11 @@ const SOURCES: Record<string, () => void> = {
 export function startChartSource(): void {
   services.openBpSrcPage = openBpSrcPage;
   services.closeBpSrcPage = closeBpSrcPage;
-  services.resetRecognition = resetRecognition;
+  services.resetRecognition = () => {
+    resetRecognition();
+    fbResetSession();
+    useChart(null, () => {});
+  };
   onPress('bpSrcBack', closeBpSrcPage);
   for (const [source, choose] of Object.entries(SOURCES)) {
     card(source)?.addEventListener('click', () => {
