@@ -115,7 +115,7 @@ export class ProjectorBox {
       }
       const at = Date.now();
       await next();
-      // A page may read the answer; but OPTIONS stays unanswered, so a request with headers of its own never arrives.
+      // A page may read the answer. OPTIONS finds nothing here, so a request with headers of its own never arrives.
       context.header('Access-Control-Allow-Origin', '*');
       this.requests.push({ at, method, address: url, status: context.res.status });
       this.requests.splice(0, this.requests.length - REQUESTS_KEPT);

@@ -18,6 +18,9 @@ const ACTIVE = '#ff9f0a';
 const ARROW = '#0a84ff';
 const ARROW_GLOW = 'rgba(10,132,255,0.85)';
 
+/** The five on a die. */
+const FIVE = [-1, 1].flatMap((down) => [-1, 1].map((right) => [right, down])).concat([[0, 0]]);
+
 /** Marker and arrow sizes are in these. */
 const K = FRAME_H / 450;
 
@@ -70,22 +73,12 @@ function _drawCalibMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: C
       drawCrosshair(ctx, board, [u, v], active);
       continue;
     }
-    // Like the five on a die, around the second peg of the diagonal.
+    // Around the second peg of the diagonal.
     const column = u ? cols - 2 : 1;
     const row = v ? rows - 2 : 1;
-    for (const [right, down] of [
-      [0, 0],
-      [-1, -1],
-      [1, -1],
-      [-1, 1],
-      [1, 1],
-    ]) {
-      _fillQuad(
-        ctx,
-        board,
-        cellQuad(board, column + right, row + down),
-        active ? ACTIVE : calib.patternColor,
-      );
+    for (const [right, down] of FIVE) {
+      const quad = cellQuad(board, column + right, row + down);
+      _fillQuad(ctx, board, quad, active ? ACTIVE : calib.patternColor);
     }
     _strokeQuad(ctx, board, cellQuad(board, column, row), '#ffffff', Math.max(1.5, cell * 0.14));
   }

@@ -4,6 +4,7 @@ import { openingState, type ProjectorPageState, type ScreenSettings } from '../c
 import { untouchedCalibration } from '../records.ts';
 import { _boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
 import { _renderFrame } from './render.ts';
+import { staggerBlocks } from './stagger-blocks.ts';
 import { _solveUnitToQuad, _warpPt, calibratedBoard } from './warp.ts';
 
 const COLORS: Record<string, string> = { r: '#FF0000', g: '#00FF00', b: '#0000FF' };
@@ -96,4 +97,8 @@ test('corners on one line have no warp', () => {
       { x: 0, y: 8 },
     ]),
   ).toBe(null);
+});
+
+test('blocks are scattered only where there is room between the fixed nine', () => {
+  expect([10, 104].map((side) => staggerBlocks(side, side, '#fff').length)).toEqual([9, 9 + 36]);
 });

@@ -1,51 +1,12 @@
 import { _fillQuad, _strokeQuad, type Board, cellQuad } from './warp.ts';
 
-type Offsets = readonly (readonly [column: number, row: number])[];
-
-const SHAPES: readonly Offsets[] = [
-  [
-    [0, 0],
-    [1, 0],
-    [2, 0],
-    [1, 1],
-  ],
-  [
-    [0, 0],
-    [0, 1],
-    [0, 2],
-    [1, 2],
-  ],
-  [
-    [1, 0],
-    [2, 0],
-    [0, 1],
-    [1, 1],
-  ],
-  [
-    [0, 0],
-    [1, 0],
-    [0, 1],
-    [1, 1],
-  ],
-  [
-    [0, 0],
-    [1, 0],
-    [2, 0],
-    [3, 0],
-  ],
-];
-const COLORS = [
-  '#34c759',
-  '#ff9500',
-  '#007aff',
-  '#ff2d55',
-  '#af52de',
-  '#ffcc00',
-  '#5ac8fa',
-  '#ff3b30',
-  '#30b0c0',
-  '#8e8e93',
-];
+/** Their rows, left to right: T, L, S, O and I. */
+const SHAPES = ['### .#.', '#. #. ##', '.## ##.', '## ##', '####'].map((shape) =>
+  shape
+    .split(' ')
+    .flatMap((row, down) => [...row].flatMap((peg, right) => (peg === '#' ? [[right, down]] : []))),
+);
+const COLORS = '#34c759 #ff9500 #007aff #ff2d55 #af52de #ffcc00 #5ac8fa #ff3b30 #30b0c0 #8e8e93'.split(' ');
 /** Corners, middles of the edges, and the centre. */
 const MARKS = [0, 0.5, 1].flatMap((v) => [0, 0.5, 1].map((u) => [u, v] as const));
 const ZONES = 9;
