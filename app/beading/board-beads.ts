@@ -19,6 +19,7 @@ const BOARD = '#fdfdfd';
 const PEG = 'peg';
 const PEG_COLOR = '#dfe3df';
 const HOLE = 'rgba(27,43,36,0.26)';
+const EDGE = 'rgba(27,43,36,0.25)';
 const DIMMED = 0.22;
 
 /** More cells than this on the screen are drawn from a picture of the whole board, while zooming even fewer. */
@@ -190,7 +191,10 @@ function paintBead(context: Context, hex: string, side: number, style: BeadStyle
   }
   const rim = lit && style.outlined;
   if (rim) paintDisc(context, side, 1, '#ffffff');
-  paintDisc(context, side, rim ? 0.9 : 0.97, color);
+  const width = rim ? 0.9 : 0.97;
+  // White beads would be lost on the board.
+  if (!dimmed) paintDisc(context, side, width, EDGE);
+  paintDisc(context, side, dimmed ? width : width - 0.08, color);
   context.globalAlpha = 1;
   if (dimmed ? style.written.dimmed : style.written.lit) return;
   // Through a dimmed bead the board shows.

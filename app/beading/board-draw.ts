@@ -67,7 +67,7 @@ export class BoardPainter {
   }
 }
 
-export function clearSurface({ context, width, height, ratio }: Surface): void {
+function clearSurface({ context, width, height, ratio }: Surface): void {
   context.setTransform(ratio, 0, 0, ratio, 0, 0);
   context.fillStyle = GROUND;
   context.fillRect(0, 0, width, height);
@@ -87,7 +87,7 @@ export function drawCompared(
   context.drawImage(picture, (width - w) / 2, (height - h) / 2, w, h);
 }
 
-export function _bdDrawBlocks(context: Context, bd: BeadingGuide): void {
+function _bdDrawBlocks(context: Context, bd: BeadingGuide): void {
   const { active, done } = bd.block;
   const { scale: cp } = bd;
   context.textAlign = 'left';
@@ -120,7 +120,7 @@ export function _bdDrawBlocks(context: Context, bd: BeadingGuide): void {
 }
 
 /** What kind of line lies on a boundary between cells. */
-export function guideLine(
+function guideLine(
   boundary: number,
   { solid, dash }: BeadingGuide['guide'],
 ): 'solid' | 'dashed' | null {
@@ -128,7 +128,7 @@ export function guideLine(
   return boundary % dash === 0 ? 'dashed' : null;
 }
 
-export function _bdDrawGuides(context: Context, bd: BeadingGuide): void {
+function _bdDrawGuides(context: Context, bd: BeadingGuide): void {
   const { scale: cp, guide } = bd;
   const x = (column: number) => (bd.ox + column) * cp + bd.panX;
   const y = (row: number) => (bd.oy + row) * cp + bd.panY;
@@ -162,7 +162,7 @@ function paintTick(context: Context, _key: string, side: number): void {
   context.stroke();
 }
 
-export function _bdDrawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
+function _bdDrawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
   const { x0, y0, x1, y1 } = boxArea(box);
   const { scale: cp } = bd;
   context.strokeStyle = '#2563eb';
@@ -180,7 +180,7 @@ export function _bdDrawBox(context: Context, bd: BeadingGuide, box: DraggedBox):
 type Bar = [x: number, y: number, width: number, height: number];
 
 /** The pegs' numbers along all four sides. A side that has left the screen leaves its ruler at the screen's edge. */
-export function _bdDrawRulers({ context, width, height }: Surface, bd: BeadingGuide): void {
+function _bdDrawRulers({ context, width, height }: Surface, bd: BeadingGuide): void {
   const { scale: cp, board, panX, panY } = bd;
   context.font = '10px ui-monospace, Menlo, monospace';
   context.textAlign = 'center';

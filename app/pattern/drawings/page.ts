@@ -133,7 +133,7 @@ function cardOf({ drawing, status, figures }: Card): TemplateResult {
 }
 
 /** Month and day; phones tell the time in milliseconds or in seconds. */
-export function dwDateStr(mtime: number | undefined): string {
+function dwDateStr(mtime: number | undefined): string {
   const date = new Date(mtime && mtime <= 1e12 ? mtime * 1000 : (mtime ?? Number.NaN));
   const two = (value: number) => String(value).padStart(2, '0');
   return Number.isNaN(date.getTime()) ? '' : `${two(date.getMonth() + 1)}-${two(date.getDate())}`;
