@@ -29,7 +29,7 @@ const MOST_CELLS_ZOOMING = 1500;
 const SMALLEST_BEAD = 2.5;
 
 /** The lit version of a colour. */
-export function _bdVivid(hex: string): string {
+function _bdVivid(hex: string): string {
   const channels = hexToRgb(hex).map((value) => Math.round((value - 128) * 1.3 + 128));
   return `#${channels.map((value) => Math.min(Math.max(value, 0), 255).toString(16).padStart(2, '0')).join('')}`;
 }

@@ -7,7 +7,7 @@ import { SpriteSheet } from './sprites.ts';
 type Context = CanvasRenderingContext2D;
 
 /** What the user has chosen for every board. */
-export interface BoardSettings {
+interface BoardSettings {
   hlStroke: boolean;
   centerCross: boolean;
 }

@@ -9,7 +9,7 @@ import { _bdLoadSettings, _bdSaveSettings, _bdSet, MOST_REST_SEC, MOST_WORK_MIN 
 let reminder: ReturnType<typeof setTimeout> | undefined;
 
 /** Starts a new period of work, after which the user is asked to rest their eyes. */
-export function _bdStartEye(): void {
+function _bdStartEye(): void {
   _bdStopEye();
   if (!_bdSet.eyeOn || !isLayerOpen('bdPage')) return;
   reminder = setTimeout(() => {

@@ -65,12 +65,12 @@ const browserDrawings = (): SavedDrawing[] =>
   }));
 
 /** Only for a plain browser. Throws when there is no room, and the old list stays. */
-export function saveDrawingsToStore(list: SavedDrawing[]): void {
+function saveDrawingsToStore(list: SavedDrawing[]): void {
   if (!USE_FILE_STORAGE) localStorage.setItem(DRAWINGS_INDEX_KEY, JSON.stringify(list));
 }
 
 /** The metadata of what is being edited. */
-export function extractDrawingMeta(): DrawingMeta {
+function extractDrawingMeta(): DrawingMeta {
   const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData } = editor;
   const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
   if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
@@ -112,7 +112,7 @@ export function saveDrawingMeta(ts: string, meta: DrawingMeta): void {
   if (!ok) throw new Error(error);
 }
 
-export function deleteDrawingMeta(ts: string): void {
+function deleteDrawingMeta(ts: string): void {
   try {
     if (USE_FILE_STORAGE) askFiles('deleteMeta', metaFile(ts));
   } catch (error) {
@@ -200,7 +200,7 @@ function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: DrawingMeta):
   saveDrawingsToStore([entry, ...browserDrawings()]);
 }
 
-export function showSaveToast(message?: string): void {
+function showSaveToast(message?: string): void {
   myToast(message || '✅ 已保存到我的图纸');
 }
 
