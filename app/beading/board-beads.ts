@@ -85,13 +85,13 @@ export class BeadLayer {
   private readonly sprites = new SpriteSheet();
   private picture: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
 
-  draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written, crowded: boolean): void {
+  draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written, zooming: boolean): void {
     const { context, ratio } = surface;
     const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
     const span = bd.board + 2 * PAD;
     const board = [left(0), top(0), left(span) - left(0), top(span) - top(0)] as const;
     context.setTransform(1, 0, 0, 1, 0, 0);
-    if (crowded) {
+    if (isCrowded(surface, bd, zooming)) {
       context.fillStyle = GROUND;
       context.fillRect(0, 0, context.canvas.width, context.canvas.height);
       context.imageSmoothingEnabled = true;
@@ -99,7 +99,7 @@ export class BeadLayer {
       return;
     }
     const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares: false };
-    const of = [bd.hexGrid, bd.mirrored, bd.scale, JSON.stringify(style)];
+    const of = zooming ? null : [bd.hexGrid, bd.mirrored, bd.scale, JSON.stringify(style)];
     this.layer.draw(context, of, place, (target, area) => {
       target.fillStyle = GROUND;
       target.fillRect(0, 0, target.canvas.width, target.canvas.height);

@@ -30,16 +30,15 @@ export class BoardPainter {
   draw(surface: Surface, bd: BeadingGuide, settings: BoardSettings, zooming: boolean): void {
     const { context, width, height, ratio } = surface;
     const visible = _bdVisibleBounds(bd, width, height);
-    const crowded = isCrowded(surface, bd, zooming);
-    const written = whatIsWritten(bd, crowded);
-    this.beads.draw(surface, bd, settings.hlStroke, written, crowded);
+    const written = whatIsWritten(bd, isCrowded(surface, bd, zooming));
+    this.beads.draw(surface, bd, settings.hlStroke, written, zooming);
 
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     if (bd.block.on) _bdDrawBlocks(context, bd);
     if (bd.guide.on) _bdDrawGuides(context, bd);
     this.drawMarks(surface, bd, visible);
     if (bd.box) _bdDrawBox(context, bd, bd.box);
-    if (written.lit) this.labels.draw(surface, bd, written);
+    if (written.lit) this.labels.draw(surface, bd, written, zooming);
     _bdDrawRulers(surface, bd);
     if (settings.centerCross) drawCross(surface, bd.scale);
   }
@@ -120,10 +119,7 @@ function _bdDrawBlocks(context: Context, bd: BeadingGuide): void {
 }
 
 /** What kind of line lies on a boundary between cells. */
-function guideLine(
-  boundary: number,
-  { solid, dash }: BeadingGuide['guide'],
-): 'solid' | 'dashed' | null {
+function guideLine(boundary: number, { solid, dash }: BeadingGuide['guide']): 'solid' | 'dashed' | null {
   if (boundary % solid === 0) return 'solid';
   return boundary % dash === 0 ? 'dashed' : null;
 }

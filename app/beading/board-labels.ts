@@ -28,13 +28,13 @@ export class LabelLayer {
   private readonly layer = new MovingLayer();
   private readonly sprites = new SpriteSheet();
 
-  draw({ context, ratio }: Surface, bd: BeadingGuide, written: Written): void {
+  draw({ context, ratio }: Surface, bd: BeadingGuide, written: Written, zooming: boolean): void {
     const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
     const { on, active, bw, bh, dir } = bd.block;
     const counted = bd.countMode > 0 && on && active >= 0 && [active, bw, bh, dir].join();
     const of = [bd.hexGrid, bd.mirrored, bd.scale, bd.currentHex, bd.showCode, bd.countMode, counted];
     context.setTransform(1, 0, 0, 1, 0, 0);
-    this.layer.draw(context, of, place, (target, area) => {
+    this.layer.draw(context, zooming ? null : of, place, (target, area) => {
       const { x0, y0, x1, y1 } = cellsIn(area);
       const cells = { x0: x0 - bd.ox, y0: y0 - bd.oy, x1: x1 - bd.ox, y1: y1 - bd.oy };
       const labels = cellLabels(bd, overlap(cells, { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh }), written);

@@ -63,22 +63,27 @@ export class MovingLayer {
   private shown: Context | null = null;
   private spare: Context | null = null;
 
-  /** `of` holds everything but the place that decides how the layer looks. */
+  /** `of` holds everything but the place that decides how the layer looks; null while every frame differs, to draw without a copy. */
   draw(
     target: Context,
-    of: unknown[],
+    of: unknown[] | null,
     place: [left: number, top: number],
     paint: (context: Context, area: Area) => void,
   ): void {
     const { width, height } = target.canvas;
+    const whole = { x0: 0, y0: 0, x1: width, y1: height };
+    if (!of) {
+      paint(target, whole);
+      return;
+    }
     const [dx, dy] = [place[0] - this.place[0], place[1] - this.place[1]];
     const fits = this.shown?.canvas.width === width && this.shown.canvas.height === height;
-    const moves = fits && of.length === this.of.length && of.every((value, at) => value === this.of[at]);
+    const moves = fits && of.every((value, at) => value === this.of[at]);
     if (!fits || !this.shown || !this.spare) {
       this.shown = drawingCanvas(width, height);
       this.spare = drawingCanvas(width, height);
     }
-    if (!moves) paintArea(this.shown, { x0: 0, y0: 0, x1: width, y1: height }, paint);
+    if (!moves) paintArea(this.shown, whole, paint);
     else if (dx || dy) {
       const [next, last] = [this.spare, this.shown];
       next.globalCompositeOperation = 'copy';
