@@ -18,15 +18,16 @@ export function drawPreview(): void {
   const context = preview.getContext('2d');
   if (!context) return;
   const pattern = editor.currentPixelData;
+  const canvas = patternCanvas();
+  const [columns, rows] = pattern?.gridW ? [pattern.gridW, pattern.gridH] : [canvas.width, canvas.height];
+  const side = Math.min(MOST_WIDTH / columns, MOST_HEIGHT / rows);
+  preview.style.width = `${columns * side}px`;
+  const cellSize = Math.ceil(side * devicePixelRatio);
+  Object.assign(preview, { width: columns * cellSize, height: rows * cellSize });
   if (!pattern?.gridW) {
-    const canvas = patternCanvas();
-    Object.assign(preview, { width: canvas.width, height: canvas.height });
-    context.drawImage(canvas, 0, 0);
+    context.drawImage(canvas, 0, 0, preview.width, preview.height);
     return;
   }
-  const side = Math.min(MOST_WIDTH / pattern.gridW, MOST_HEIGHT / pattern.gridH);
-  const cellSize = Math.ceil(side * devicePixelRatio);
-  Object.assign(preview, { width: pattern.gridW * cellSize, height: pattern.gridH * cellSize });
   drawBeads(
     context,
     { ...pattern, cellSize },
