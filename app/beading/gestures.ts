@@ -29,9 +29,10 @@ const _ts = {
   middle: [0, 0] as Cell,
 };
 
+/** The fingers on the board; a thumb that rests on a bar beside it doesn't count. */
 function points(event: TouchEvent): Cell[] {
   const { left, top } = boardCanvas().getBoundingClientRect();
-  return [...event.touches].map(({ clientX, clientY }) => [clientX - left, clientY - top]);
+  return [...event.targetTouches].map(({ clientX, clientY }) => [clientX - left, clientY - top]);
 }
 
 function touchStart(event: TouchEvent): void {

@@ -152,10 +152,11 @@ test('the back key closes what lies on top and then leads back to the photo page
 test('after the set time of work the guide asks to rest the eyes, and again after the next', () => {
   const timers = vi.spyOn(app, 'setTimeout');
   const alert = vi.spyOn(app, 'alert').mockImplementation(() => {});
+  localStorage.setItem('bd_settings', '{"eyeWorkMin":"500","eyeRestSec":-5}');
   openGuide();
-  const reminders = () => timers.mock.calls.filter(([, delay]) => delay === 20 * 60_000);
+  const reminders = () => timers.mock.calls.filter(([, delay]) => delay === 120 * 60_000);
   expect(reminders()).toHaveLength(1);
   (reminders()[0][0] as () => void)();
-  expect(alert).toHaveBeenCalledWith(expect.stringContaining('已连续拼豆 20 分钟'));
+  expect(alert).toHaveBeenCalledWith('已连续拼豆 120 分钟，请休息 1 秒，眺望远方放松眼睛～');
   expect(reminders()).toHaveLength(2);
 });

@@ -76,8 +76,8 @@ const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
   countMode: or(v.picklist([0, 1, 2]), 0),
 });
 
-/** A damaged part is left out, so that the rest of the drawing still opens. */
-const drawingMeta = v.object({
+/** A damaged part is left out, so that the rest of the drawing still opens; what is unknown stays for who knows it. */
+const drawingMeta = v.looseObject({
   mode: orNothing(v.picklist(['perler', 'fourcolor', 'calligraphy'])),
   filter: orNothing(v.nullable(v.picklist(['fourcolor', 'line', 'bw', 'original']))),
   calliState: orNothing(

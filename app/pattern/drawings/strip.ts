@@ -5,16 +5,20 @@ import { restoreDrawing } from './restore.ts';
 import { deleteDrawing, loadFilesAsDataUrls, loadSavedDrawings, type SavedDrawing } from './store.ts';
 
 const LATEST = 3;
+let shown: SavedDrawing[] = [];
 
 /** Shows the latest drawings under the home panels. */
 function renderMyDrawings(): void {
   const drawings = loadSavedDrawings();
   const latest = drawings.slice(0, LATEST);
+  shown = latest;
   byId('myDrawings', HTMLElement).hidden = false;
   byId('myDrawingsMoreBtn', HTMLElement).hidden = drawings.length <= LATEST;
   showLatest(latest, []);
   if (!latest.length) return;
-  void loadFilesAsDataUrls(latest).then((pictures) => showLatest(latest, pictures));
+  void loadFilesAsDataUrls(latest).then((pictures) => {
+    if (shown === latest) showLatest(latest, pictures);
+  });
   setTimeout(bringIntoView, 100);
 }
 
