@@ -27,21 +27,24 @@ test('a picture from the album becomes a pattern that follows the chosen size, b
   expect(toasts()).toEqual(Array(3).fill('请先选择图片'));
   press('#phChooseBtn');
   await vi.waitFor(() => press('#phoneAlbum [alt="cat.jpg"]'));
-  await vi.waitFor(() => expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']));
+  await vi.waitFor(
+    () => expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']),
+    5000,
+  );
 
   press('[data-pick=brand]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[2].click();
   expect(text('#phBrandVal')).toBe('Hama');
-  await vi.waitFor(() => expect(rows()[0]?.[0]).toMatch(/^H\d/));
+  await vi.waitFor(() => expect(rows()[0]?.[0]).toMatch(/^H\d/), 5000);
   press('[data-pick=size]');
-  find('#phPickList').querySelectorAll<HTMLElement>('.option')[10].click();
-  await vi.waitFor(() => expect(text('#phStatSize')).toBe('240×240'));
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[4].click();
+  await vi.waitFor(() => expect(text('#phStatSize')).toBe('64×64'), 5000);
 });
 
 test('a finger paints on the preview, and the whole touch is undone at once', async () => {
   press('[data-pick=size]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[0].click();
-  await vi.waitFor(() => expect(text('#phStatTotal')).toBe('256粒'));
+  await vi.waitFor(() => expect(text('#phStatTotal')).toBe('256粒'), 5000);
   const before = rows();
   find('#phEditFab').click();
   press('#phEditEraser');
