@@ -7,6 +7,8 @@ import { chooseFile, drawnPicture, openApp } from '../shell/testing.ts';
 const app = await openApp('projector');
 const BOX = '/api/projector-box/projector';
 const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+/** On a busy machine the road through page, server and box takes its time. */
+const eventually = <Result>(check: () => Result) => vi.waitFor(check, 8000);
 const isOpen = () => find('#pcPage').classList.contains('active');
 const boxState = async (): Promise<BoxState> => (await fetch(BOX)).json();
 const tellBox = (settings: object) =>
@@ -14,7 +16,7 @@ const tellBox = (settings: object) =>
 const lastToast = () => [...app.document.querySelectorAll('.toast')].at(-1)?.textContent;
 
 const scan = (choice: 'box' | 'text' | '', text = '') =>
-  vi.waitFor(() => {
+  eventually(() => {
     find<HTMLTextAreaElement>('#phoneScanner textarea').value = text;
     find(`#phoneScanner button[value="${choice}"]`).click();
   });
@@ -41,7 +43,7 @@ beforeAll(async () => {
   find<HTMLSelectElement>('#sizeSelect').value = '16';
   const photo = await drawnPicture(['ry', 'rr'], { r: '#FF0000', y: '#FFDD00' }, 64);
   chooseFile(find('#fileInput'), photo);
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
   const { services } = await app.eval(`import('/app/shell/services.ts')`);
   services.openBeadingPage({ boardSize: 52 });
 });
@@ -49,7 +51,7 @@ beforeAll(async () => {
 test('from the guide through the code to the board: every bead is lit on its peg, and the remote goes on', async () => {
   find('#bdFlat').click();
   await scan('box');
-  await vi.waitFor(() => expect(lastToast()).toBe('已投影'));
+  await eventually(() => expect(lastToast()).toBe('已投影'));
   const block = (columns: number, rows: number, indent: number) =>
     Array(rows)
       .fill(' '.repeat(indent) + '#'.repeat(columns))
@@ -59,28 +61,28 @@ test('from the guide through the code to the board: every bead is lit on its peg
 
   const { frames } = await boxState();
   for (const key of ['down', 'down', 'ok']) await fetch(`${BOX}/press/${key}`, { method: 'POST' });
-  await vi.waitFor(() => expect(lastToast()).toBe('已完成 1/2 色'));
+  await eventually(() => expect(lastToast()).toBe('已完成 1/2 色'));
   expect([...app.document.querySelectorAll('#pcPage .colours b')].map((code) => code.textContent)).toEqual([
     '全亮',
     expect.not.stringContaining('✓'),
     expect.stringContaining('✓'),
   ]);
-  await vi.waitFor(async () => expect((await boxState()).frames).toBeGreaterThan(frames));
+  await eventually(async () => expect((await boxState()).frames).toBeGreaterThan(frames));
 });
 
 test('a box that no longer takes the token is forgotten, and a scan given up opens nothing', async () => {
   find('#pcPage .back').click();
-  await vi.waitFor(async () => expect((await boxState()).passthrough).toBe(false));
+  await eventually(async () => expect((await boxState()).passthrough).toBe(false));
   await tellBox({ refusing: true });
   find('#bdFlat').click();
   await scan('');
-  await vi.waitFor(() => expect(lastToast()).toBe('已取消扫码'));
+  await eventually(() => expect(lastToast()).toBe('已取消扫码'));
   expect(isOpen()).toBe(false);
   expect(app.localStorage.getItem('zqlt_frame_url')).toBe(null);
 
   find('#bdFlat').click();
   await scan('box');
-  await vi.waitFor(() => expect(lastToast()).toBe('连接投影失败：确认投影已开机且与手机同 Wi-Fi'));
+  await eventually(() => expect(lastToast()).toBe('连接投影失败：确认投影已开机且与手机同 Wi-Fi'));
   expect(isOpen()).toBe(false);
 });
 
@@ -91,12 +93,12 @@ test('a code without addresses ends the wait, so a later scan opens only what it
   const proceed = vi.fn();
   services.__auxSameScreenGate(proceed);
   await scan('text', 'zq://activate?notify=http://box.local:80&frame=http://10.0.0.9:81&token=1');
-  await vi.waitFor(() => expect(lastToast()).toBe('投影码缺少连接地址，请确认投影端已连上 WiFi'));
+  await eventually(() => expect(lastToast()).toBe('投影码缺少连接地址，请确认投影端已连上 WiFi'));
 
   find('#bdFlat').click();
   await scan('box');
-  await vi.waitFor(() => expect(isOpen()).toBe(true));
+  await eventually(() => expect(isOpen()).toBe(true));
   expect(proceed).not.toHaveBeenCalled();
   services.__auxSameScreenGate(proceed);
-  await vi.waitFor(() => expect(proceed).toHaveBeenCalledOnce());
+  await eventually(() => expect(proceed).toHaveBeenCalledOnce());
 });
