@@ -144,7 +144,8 @@ function pegs(name: string, side: 'cols' | 'rows'): TemplateResult {
   const set = (value: number) => onBoardChanged({ [side]: clamp(value, 1, MOST_PEGS) });
   const read = ({ target }: Event) => {
     const field = target as HTMLInputElement;
-    set(Number.parseInt(field.value, 10) || S.calib[side]);
+    const typed = Number.parseInt(field.value, 10);
+    set(Number.isNaN(typed) ? S.calib[side] : typed);
     field.value = String(S.calib[side]);
   };
   const field = html`
