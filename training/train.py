@@ -6,10 +6,11 @@ import argparse
 
 from boundary import Boundary
 from cell import Cell, Legend
+from digit import Digit
 from grid import Grid, SecondGrid
 from trainer import MODELS, train
 
-FAMILIES = {'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary, 'cell': Cell, 'legend': Legend}
+FAMILIES = {'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary, 'cell': Cell, 'legend': Legend, 'digit': Digit}
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
 parser.add_argument('family', choices=FAMILIES)
