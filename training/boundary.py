@@ -170,6 +170,8 @@ def canvas_of(lattices):
 class Boundary:
     file = 'boundary_v5.onnx'
     lines_file = 'gridcrop_v1.onnx'
+    exporter = 'boundary'
+    judged = 300
     pictures = True
     batch = 8
 
@@ -177,7 +179,7 @@ class Boundary:
         return BoundaryNet()
 
     def examples(self, seed):
-        return Examples('boundary', seed, keep=6000, fresh=1)
+        return Examples(self.exporter, seed, keep=12000, fresh=0.5)
 
     def loss(self, net, examples, random):
         # Lattices of like size together waste no work on empty canvas.

@@ -72,6 +72,7 @@ class Cell:
     """Reads the cells of a chart as they are cut out of its picture."""
     file = 'cellcnn_v32smf_full.onnx'
     exporter = 'cells'
+    judged = 9000
     coloured = True
     pictures = True
     batch = 64

@@ -25,11 +25,13 @@ class DigitNet(nn.Module):
 class Digit:
     file = 'cellcnn_chipdigit_v4.onnx'
     net = DigitNet
+    exporter = 'ruler-digits'
+    judged = 9000
     pictures = True
     batch = 64
 
     def examples(self, seed):
-        return Examples('ruler-digits', seed, keep=60000, fresh=30)
+        return Examples(self.exporter, seed, keep=60000, fresh=30)
 
     def loss(self, net, examples, random):
         cells, (kind, _, number, _, _) = unpack(np.stack(examples.draw(random, self.batch)))

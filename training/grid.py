@@ -85,12 +85,14 @@ def marked(start, pitch, cells):
 
 class Grid:
     file = 'gridnet_v5.onnx'
+    exporter = 'profiles'
+    judged = 400
     pictures = False
     batch = 32
     net = GridNet
 
     def examples(self, seed):
-        return Examples('profiles', seed, keep=20000, fresh=2)
+        return Examples(self.exporter, seed, keep=20000, fresh=2)
 
     def loss(self, net, examples, random):
         records = torch.from_numpy(np.stack([record.view(np.float32) for record in examples.draw(random, self.batch)]))

@@ -3,12 +3,16 @@ Trains one model family, from charts to the file that the engine loads:
     npm run train -- cell --minutes 30
 """
 import argparse
+import json
+from pathlib import Path
+
+import torch
 
 from boundary import Boundary
 from cell import Cell, Legend
 from digit import Digit
 from grid import Grid, SecondGrid
-from trainer import MODELS, train
+from trainer import MODELS, held_out, train
 
 FAMILIES = {'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary, 'cell': Cell, 'legend': Legend, 'digit': Digit}
 
@@ -23,8 +27,12 @@ parser.add_argument('--out', help='where to put the result instead of the engine
 options = parser.parse_args()
 
 family = FAMILIES[options.family]()
-target = MODELS / family.file
-options.start = {None: target, 'new': None}.get(options.start, options.start)
-options.out = options.out or str(target.with_suffix(''))
-family.save(train(family, options), options.out + '.onnx')
-print('saved', options.out + '.onnx')
+model = MODELS / family.file
+options.start = {None: model, 'new': None}.get(options.start, options.start)
+options.out = options.out or str(model.with_suffix(''))
+net = train(family, options)
+family.save(net, options.out + '.onnx')
+with torch.no_grad():
+    figures = family.figures(net.eval(), held_out(family.exporter, family.judged))
+Path(options.out + '.json').write_text(json.dumps(figures, indent=2) + '\n')
+print(options.out + '.onnx', figures)

@@ -10,44 +10,72 @@ from onnx import numpy_helper
 
 ROOT = Path(__file__).resolve().parent.parent
 MODELS = ROOT / 'lane' / 'models'
+DATA = ROOT / 'data' / 'training'
 # Half the time where the processor knows such numbers, twice the time where it doesn't.
 HALF = 'avx512_bf16' in Path('/proc/cpuinfo').read_text()
 
 
 class Examples:
-    """The latest records of an exporter, which draws and cuts new charts while the network trains."""
+    """
+    The latest records of an exporter, which draws and cuts new charts while the network trains. They are kept on disk,
+    so that the next training starts with them.
+    """
 
     def __init__(self, exporter, seed, keep, fresh):
         """`fresh`: how many new records each batch is worth; the rest of a batch was seen before."""
-        self.records = []
         self.keep = keep
-        self.count = 0
-        self.allowed = keep // 20
         self.fresh = fresh
-        command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(seed)]
+        self.file = DATA / f'{exporter}-{seed}.records'
+        self.records = read_records(self.file)[-keep:]
+        self.count = len(self.records)
+        self.allowed = max(self.count, keep // 20)
+        # Never the same charts again.
+        command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(1000 * self.count + seed)]
         self.process = subprocess.Popen(command, cwd=ROOT, stdout=subprocess.PIPE)
         threading.Thread(target=self.read, daemon=True).start()
         while self.count < self.allowed and self.process.poll() is None:
             time.sleep(0.2)
 
     def read(self):
-        """Each record comes after its length."""
-        pipe = self.process.stdout
-        while length := pipe.read(4):
-            record = np.frombuffer(pipe.read(int.from_bytes(length, 'little')), np.uint8)
-            if self.count < self.keep:
-                self.records.append(record)
-            else:
-                self.records[self.count % self.keep] = record
-            self.count += 1
-            while self.count >= self.allowed:
-                time.sleep(0.01)
+        with open(self.file, 'ab') as file:
+            while record := read_record(self.process.stdout):
+                file.write(len(record).to_bytes(4, 'little') + record)
+                if len(self.records) < self.keep:
+                    self.records.append(np.frombuffer(record, np.uint8))
+                else:
+                    self.records[self.count % self.keep] = np.frombuffer(record, np.uint8)
+                self.count += 1
+                while self.count >= self.allowed:
+                    time.sleep(0.01)
 
     def draw(self, random, count):
         if self.process.poll() is not None:
             sys.exit(f'the exporter ended with {self.process.returncode}')
         self.allowed = min(self.allowed, self.count + 1000) + self.fresh
         return [self.records[i] for i in random.integers(0, len(self.records), count)]
+
+
+def held_out(exporter, count):
+    """Records of charts whose faces and seed no training has seen; always the same ones."""
+    command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', '999', 'held-out']
+    with subprocess.Popen(command, cwd=ROOT, stdout=subprocess.PIPE) as process:
+        records = [np.frombuffer(read_record(process.stdout), np.uint8) for _ in range(count)]
+        process.kill()
+    return records
+
+
+def read_record(file):
+    """A record comes after its length; None at the end, also when the last one was cut short."""
+    length = int.from_bytes(file.read(4), 'little')
+    record = file.read(length)
+    return record if length and len(record) == length else None
+
+
+def read_records(path):
+    if not path.exists():
+        return []
+    with open(path, 'rb') as file:
+        return [np.frombuffer(record, np.uint8) for record in iter(lambda: read_record(file), None)]
 
 
 class Team:
@@ -100,7 +128,10 @@ def load_weights(net, path):
     else:
         tensors = onnx.load(str(path)).graph.initializer
         known = {tensor.name: torch.from_numpy(numpy_helper.to_array(tensor).copy()) for tensor in tensors}
-    missing = [name for name in net.state_dict() if name not in known and 'num_batches' not in name]
+    wanted = [name for name in net.state_dict() if not name.endswith('num_batches_tracked')]
+    missing = [name for name in wanted if name not in known]
+    if missing == wanted:
+        sys.exit(f'{path} is no such network; --start new begins without one')
     net.load_state_dict(known, strict=False)
     if missing:
         print('new layers:', ', '.join(missing))
@@ -116,6 +147,7 @@ def save_onnx(net, example, path, **names):
 def train(family, options):
     """Trains `family.net()` for some minutes and answers the average of its last weights."""
     torch.manual_seed(options.seed)
+    DATA.mkdir(parents=True, exist_ok=True)
     net = family.net()
     if options.start:
         load_weights(net, options.start)

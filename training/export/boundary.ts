@@ -76,6 +76,7 @@ await stream(async (random, faces) => {
   const largest = random.chance(0.15) ? 130 : 60;
   const cols = Math.round(random.size(16, largest));
   const rows = Math.round(random.size(16, largest));
-  const found = await record(drawAnyChart(random, faces, { cols, rows }));
+  const pitch = Math.round(random.size(12, 40));
+  const found = await record(drawAnyChart(random, faces, { cols, rows, pitch }));
   return found ? [found] : [];
 });
