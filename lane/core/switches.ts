@@ -166,6 +166,7 @@ export const SWITCHES = {
   LC_NOFRAME_BFS: presence,
   LEG_RENDER_FIX: presence,
   LEG_RF_DBG: presence,
+  NQ_POLAR_OFF: presence,
   QTY_WMFIX: unlessOff,
   QTY_SRDBG: presence,
 

@@ -1,7 +1,7 @@
 import { createCanvas } from '@napi-rs/canvas';
 import type { CellPatch } from '../../lane/image/types.ts';
-import { boxSize, type InkMask, inkBox } from '../../lane/legend/ink.ts';
 import { digitCell } from '../../lane/legend/render-cell.ts';
+import { glyphSpans } from '../../lane/legend/wide-block.ts';
 import { cssFont, type Face } from '../charts/fonts.ts';
 import { pixelsOf, recompress, resize } from '../charts/pixels.ts';
 import type { Random } from '../charts/random.ts';
@@ -31,27 +31,10 @@ export function* digitsOf(random: Random, face: Face): Generator<[CellPatch, Cel
   const ink = Uint8Array.from({ length: w * h }, (_, i) =>
     Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < DARK),
   );
-  const glyphs = glyphsOf({ ink, w, h });
+  const glyphs = glyphSpans({ ink, w, h }).filter(({ gh }) => gh >= 4);
   // Digits that touch or broke apart can't be named.
   if (glyphs.length !== text.length) return;
-  for (const [i, glyph] of glyphs.entries()) {
-    yield [digitCell({ ink, w, h }, glyph), { kind: 'digit', number: Number(text[i]) }];
+  for (const [i, { ga, gb, y0, y1 }] of glyphs.entries()) {
+    yield [digitCell({ ink, w, h }, { x0: ga, x1: gb, y0, y1 }), { kind: 'digit', number: Number(text[i]) }];
   }
-}
-
-/** The boxes of all runs of columns with ink that are large enough for a digit. */
-function glyphsOf(mask: InkMask) {
-  const { ink, w, h } = mask;
-  const hasInk = (x: number) => x < w && Array.from({ length: h }, (_, y) => ink[y * w + x]).includes(1);
-  const glyphs = [];
-  for (let x = 0, start = -1; x <= w; x++) {
-    if (hasInk(x)) {
-      if (start < 0) start = x;
-      continue;
-    }
-    const box = start < 0 ? null : inkBox(mask, start, x - 1);
-    start = -1;
-    if (box && boxSize(box).h >= 4) glyphs.push(box);
-  }
-  return glyphs;
 }

@@ -1,0 +1,152 @@
+import type { Rgb } from '../colour/lab.ts';
+import type { EngineContext } from '../core/context.ts';
+import type { PixelBox } from '../glyph/badge.ts';
+import type { CellPatch } from '../image/types.ts';
+import { type ColourBlock, findInk } from './code-cell.ts';
+import { boxSize, clearLonePixels, type InkMask, inkBox } from './ink.ts';
+import { cellOfInk } from './render-cell.ts';
+
+/** One glyph of a quantity window: its columns, its inked rows and its size. */
+export interface GlyphSpan {
+  ga: number;
+  gb: number;
+  y0: number;
+  y1: number;
+  gh: number;
+  gw: number;
+}
+
+/** A wide legend block cut in two: the code at its left and the quantity beside it. */
+export interface WideBlock {
+  cell: CellPatch;
+  ink: Uint8Array;
+  qink: Uint8Array;
+  /** The quantity's first column in the block. */
+  qx0: number;
+  zw: number;
+  zh: number;
+  qglyphs: GlyphSpan[];
+}
+
+/** Reads a block of the newer legend layout, which carries code and quantity side by side. */
+export function legendCodeCellNF(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): WideBlock {
+  const block = findInk(rgb, w, b, 1);
+  const codeWidth = Math.min(block.w, Math.max(14, Math.round(1.6 * block.h)));
+  clearLonePixels(block);
+  clearOutlines(block, block.w - 1);
+  clearOutlines(block, codeWidth - 1);
+  const quantity = quantityInk(ctx, rgb, w, { ...b, x0: b.x0 + codeWidth });
+  return {
+    cell: cellOfInk(block, inkBox(block, 0, codeWidth - 1)),
+    ink: block.ink,
+    qink: quantity.ink,
+    qx0: codeWidth,
+    zw: block.w,
+    zh: block.h,
+    qglyphs: glyphSpans(quantity).filter(({ gw, gh }) => gw >= 2 && gh >= 4 && gw * gh >= 12),
+  };
+}
+
+/** Takes off up to four frames, one inside the other, around the ink in columns 0 to `last`. */
+function clearOutlines(mask: InkMask, last: number): void {
+  const { ink, w } = mask;
+  for (let layer = 0; layer < 4; layer++) {
+    const box = inkBox(mask, 0, last);
+    if (!box || box.x0 === box.x1 || box.y0 === box.y1) return;
+    const outline: number[] = [];
+    for (let x = box.x0; x <= box.x1; x++) outline.push(box.y0 * w + x, box.y1 * w + x);
+    for (let y = box.y0 + 1; y < box.y1; y++) outline.push(y * w + box.x0, y * w + box.x1);
+    const inked = outline.filter((pixel) => ink[pixel]).length;
+    if (inked <= 0.6 * outline.length) return;
+    for (const pixel of outline) ink[pixel] = 0;
+  }
+}
+
+/** The digits may stand on the block's colour or on a light margin that belongs to the block. */
+function quantityInk(ctx: EngineContext, rgb: Uint8Array, imageW: number, zone: ColourBlock): InkMask {
+  const { w, h } = boxSize(zone);
+  const background = w > 0 ? commonestColour(rgb, imageW, zone) : zone.cc;
+  let { ink } = findInk(rgb, imageW, { ...zone, cc: background }, 1);
+  const inked = ink.reduce((sum, value) => sum + value, 0);
+  if (ctx.setting('NQ_POLAR_OFF') || inked > 0.45 * ink.length) ink = darkInk(rgb, imageW, zone);
+  const mask = { ink, w, h };
+  clearLonePixels(mask);
+  clearRules(mask);
+  return mask;
+}
+
+function forPixels(
+  rgb: Uint8Array,
+  imageW: number,
+  zone: PixelBox,
+  visit: (from: number, to: number) => void,
+) {
+  const { w, h } = boxSize(zone);
+  const imageH = rgb.length / 3 / imageW;
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      const column = zone.x0 + x;
+      const row = zone.y0 + y;
+      if (column < 0 || column >= imageW || row < 0 || row >= imageH) continue;
+      visit((row * imageW + column) * 3, y * w + x);
+    }
+  }
+}
+
+/** The colour that most pixels have, to sixteen levels a channel; the darkest on ties. */
+function commonestColour(rgb: Uint8Array, imageW: number, zone: PixelBox): Rgb {
+  const counts = new Uint32Array(4096);
+  forPixels(rgb, imageW, zone, (from) => {
+    counts[((rgb[from] >> 4) << 8) | ((rgb[from + 1] >> 4) << 4) | (rgb[from + 2] >> 4)]++;
+  });
+  const key = counts.indexOf(counts.reduce((most, count) => Math.max(most, count)));
+  return [17 * (key >> 8), 17 * ((key >> 4) & 15), 17 * (key & 15)];
+}
+
+function darkInk(rgb: Uint8Array, imageW: number, zone: PixelBox): Uint8Array {
+  const { w, h } = boxSize(zone);
+  const ink = new Uint8Array(w * h);
+  forPixels(rgb, imageW, zone, (from, to) => {
+    ink[to] = Number((rgb[from] + rgb[from + 1] + rgb[from + 2]) / 3 < 200);
+  });
+  return ink;
+}
+
+/** Clears rows with a long unbroken line, then columns that are nearly all ink. */
+function clearRules({ ink, w, h }: InkMask): void {
+  const longest = Math.max(16, h);
+  for (let y = 0; y < h; y++) {
+    let run = 0;
+    for (let x = 0; x < w && run < longest; x++) run = ink[y * w + x] ? run + 1 : 0;
+    if (run >= longest) ink.fill(0, y * w, (y + 1) * w);
+  }
+  const most = Math.max(12, Math.round(0.8 * h));
+  for (let x = 0; x < w; x++) {
+    let count = 0;
+    for (let y = 0; y < h; y++) count += ink[y * w + x];
+    if (count >= most) for (let y = 0; y < h; y++) ink[y * w + x] = 0;
+  }
+}
+
+/** Every run of columns with ink, from left to right. */
+export function glyphSpans(mask: InkMask): GlyphSpan[] {
+  const { ink, w, h } = mask;
+  const spans: GlyphSpan[] = [];
+  const hasInk = (x: number) => {
+    for (let y = 0; x < w && y < h; y++) if (ink[y * w + x]) return true;
+    return false;
+  };
+  for (let x = 0, start = -1; x <= w; x++) {
+    if (hasInk(x)) {
+      if (start < 0) start = x;
+      continue;
+    }
+    const box = start < 0 ? null : inkBox(mask, start, x - 1);
+    if (box) {
+      const { w: gw, h: gh } = boxSize(box);
+      spans.push({ ga: box.x0, gb: box.x1, y0: box.y0, y1: box.y1, gh, gw });
+    }
+    start = -1;
+  }
+  return spans;
+}
