@@ -114,7 +114,7 @@ class Cell:
         )
         length = code * functional.cross_entropy(lengths, two_digits, reduction='none', label_smoothing=0.1)
         self.remember(records, loss.detach().numpy(), clear.numpy())
-        return loss.mean() + 0.1 * length.mean()
+        return loss.mean() + 0.3 * length.mean()
 
     def remember(self, records, loss, clear):
         """Keeps clear cells that were read badly, to be shown more often."""

@@ -31,7 +31,7 @@ class Digit:
     batch = 64
 
     def examples(self, seed):
-        return Examples(self.exporter, seed, keep=60000, fresh=30)
+        return Examples(self.exporter, seed, keep=60000, fresh=10)
 
     def loss(self, net, examples, random):
         cells, (kind, _, number, _, _) = unpack(np.stack(examples.draw(random, self.batch)))
