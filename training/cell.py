@@ -1,4 +1,6 @@
-"""The models that read a bead code in a cell of 32 x 32 pixels."""
+"""The models that read the bead code in a picture of a cell or of a legend's block."""
+import math
+
 import numpy as np
 import torch
 from torch import nn
@@ -29,10 +31,15 @@ class Refine(nn.Module):
 
 
 class CellNet(nn.Module):
-    def __init__(self, widths=(32, 64, 128), summary=256):
+    """For cells of 32 pixels a side, or of 64: those are halved while they are first looked at."""
+
+    def __init__(self, side=SIDE, widths=(32, 64, 128), summary=256):
         super().__init__()
         fine, middle, coarse = widths
-        self.f = nn.Sequential(*layer(3, fine), *layer(fine, middle, 2), *layer(middle, middle),
+        first = layer(3, fine)
+        if side == 2 * SIDE:
+            first[0] = nn.Conv2d(3, fine, 6, 2, 2, bias=False)
+        self.f = nn.Sequential(*first, *layer(fine, middle, 2), *layer(middle, middle),
                                *layer(middle, coarse, 2), *layer(coarse, coarse))
         self.refine = Refine(coarse)
         self.h = nn.Sequential(nn.Flatten(), nn.Dropout(0.1), nn.Linear(coarse * 16, summary), nn.ReLU(inplace=True))
@@ -47,7 +54,8 @@ class CellNet(nn.Module):
 
 
 def unpack(records):
-    cells = torch.from_numpy(records[:, LABEL:].reshape(-1, SIDE, SIDE, 3)).permute(0, 3, 1, 2).float().div_(255)
+    side = math.isqrt((records.shape[1] - LABEL) // 3)
+    cells = torch.from_numpy(records[:, LABEL:].reshape(-1, side, side, 3)).permute(0, 3, 1, 2).float().div_(255)
     return cells, torch.from_numpy(records[:, :5].astype(np.int64)).unbind(1)
 
 
@@ -73,22 +81,23 @@ class Cell:
     file = 'cellcnn_v32smf_full.onnx'
     exporter = 'cells'
     judged = 9000
+    side = SIDE
     coloured = True
     pictures = True
     batch = 64
 
     def net(self):
-        return CellNet()
+        return CellNet(self.side)
 
     def examples(self, seed):
-        self.hard = np.zeros((0, LABEL + 3 * SIDE * SIDE), np.uint8)
-        return Examples(self.exporter, seed, keep=60000, fresh=20)
+        self.hard = []
+        return Examples(self.exporter, seed, keep=60000 * SIDE // self.side, fresh=15)
 
     def loss(self, net, examples, random):
-        records = np.stack(examples.draw(random, self.batch))
+        # Some of those that were read badly are shown again.
         again = min(self.batch // 4, len(self.hard) // 8)
-        if again:
-            records = np.concatenate([records[again:], self.hard[random.integers(0, len(self.hard), again)]])
+        records = examples.draw(random, self.batch - again)
+        records = np.stack(records + [self.hard[i] for i in random.integers(0, max(1, len(self.hard)), again)])
         cells, (kind, letter, number, two_digits, clear) = unpack(records)
         if self.coloured and random.random() < 0.08:
             cells = 1 - cells
@@ -113,13 +122,8 @@ class Cell:
             + (code * 1.5 + blank * 0.6) * entropy(blanks, blank.long())
         )
         length = code * functional.cross_entropy(lengths, two_digits, reduction='none', label_smoothing=0.1)
-        self.remember(records, loss.detach().numpy(), clear.numpy())
+        self.hard = (self.hard + list(records[(loss.detach().numpy() > 0.5) & (clear.numpy() >= 100)]))[-4000:]
         return loss.mean() + 0.3 * length.mean()
-
-    def remember(self, records, loss, clear):
-        """Keeps clear cells that were read badly, to be shown more often."""
-        bad = records[(loss > 0.5) & (clear >= 100)]
-        self.hard = np.concatenate([self.hard, bad])[-4000:]
 
     def figures(self, net, records):
         """Shares in percent, of codes that a person can read and of cells without one."""
@@ -136,7 +140,7 @@ class Cell:
 
     def save(self, net, path):
         names = ['letter', 'num', 'len', 'blank']
-        save_onnx(net, torch.zeros(2, 3, SIDE, SIDE), path, input_names=['img'], output_names=names,
+        save_onnx(net, torch.zeros(2, 3, self.side, self.side), path, input_names=['img'], output_names=names,
                   dynamic_axes={name: {0: 'cells'} for name in ['img', *names]})
 
 
@@ -145,3 +149,16 @@ class Legend(Cell):
     file = 'cellcnn_lgfull2.onnx'
     exporter = 'legend'
     coloured = False
+
+
+class FineCell(Cell):
+    """Looks again, in more detail, at cells that were read unsurely."""
+    file = 'cellcnn_hi64v5b_full.onnx'
+    exporter = 'fine-cells'
+    side = 2 * SIDE
+
+
+class Block(FineCell):
+    """Reads whole blocks of a legend as they are, for a vote on its codes."""
+    file = 'cellcnn_strip64v7g_full.onnx'
+    exporter = 'blocks'

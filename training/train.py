@@ -9,12 +9,15 @@ from pathlib import Path
 import torch
 
 from boundary import Boundary
-from cell import Cell, Legend
+from cell import Block, Cell, FineCell, Legend
 from digit import Digit
 from grid import Grid, SecondGrid
 from trainer import MODELS, held_out, train
 
-FAMILIES = {'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary, 'cell': Cell, 'legend': Legend, 'digit': Digit}
+FAMILIES = {
+    'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
+    'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
+}
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
 parser.add_argument('family', choices=FAMILIES)

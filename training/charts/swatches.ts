@@ -1,7 +1,7 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { BEADS, type Bead, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
-import { chooseLook, type Look } from './look.ts';
+import { chooseLook, type LegendKind, type Look } from './look.ts';
 import { drawPage } from './page.ts';
 import type { Random } from './random.ts';
 import type { Chart } from './truth.ts';
@@ -46,7 +46,9 @@ export function drawSwatches(random: Random, faces: readonly Face[], wish: Parti
   return drawPage(random, look, pattern);
 }
 
-export type Way = 'exported' | 'passed around' | 'photographed';
+/** How charts reach the engine, and how many come each way. */
+export const WAYS = { exported: 15, 'passed around': 45, photographed: 40 };
+export type Way = keyof typeof WAYS;
 
 /** Swatches as they reach the engine, with cells of all sizes that codes are still printed in. */
 export function sentSwatches(random: Random, faces: readonly Face[], way: Way): Chart {
@@ -65,8 +67,11 @@ export function sentSwatches(random: Random, faces: readonly Face[], way: Way): 
 }
 
 /** A legend with many entries, large enough to be read. */
-export function sentLegend(random: Random, faces: readonly Face[]): Chart {
-  const legend = random.pick(['blocks', 'blocks', 'blocks', 'bars', 'badges'] as const);
+export function sentLegend(
+  random: Random,
+  faces: readonly Face[],
+  legend: LegendKind = random.pick(['blocks', 'blocks', 'blocks', 'bars', 'badges']),
+): Chart {
   const drawn = drawSwatches(random, faces, {
     legend,
     legendText: Math.round(random.size(14, 56)),

@@ -1,79 +1,12 @@
-import { cropCells, isBlank } from '../../lane/cells/crop.ts';
-import { LETTERS } from '../../lane/colour/codes.ts';
-import type { CellPatch, GridGeometry } from '../../lane/image/types.ts';
-import type { Random } from '../charts/random.ts';
-import { sentSwatches } from '../charts/swatches.ts';
-import { type Chart, legibility } from '../charts/truth.ts';
-import { type CellLabel, cellRecord } from './cell-record.ts';
+import { CELL } from '../../lane/colour/stats.ts';
+import { sentSwatches, WAYS } from '../charts/swatches.ts';
+import { cellRecord } from './cell-record.ts';
+import { cellsOf } from './chart-cells.ts';
 import { digitsOf } from './digits.ts';
 import { stream } from './stream.ts';
 
-/** From this much of a cell on a crop shows two codes in part, and no reading is right. */
-const OFF_LATTICE = 0.25;
-
-/** The lattice as a finder reports it: a pixel or two off, its pitch not quite right; sometimes badly off. */
-function foundLattice(random: Random, lattice: GridGeometry, off: boolean): GridGeometry {
-  const { pitchX, pitchY, cols, rows } = lattice;
-  const error = (pitch: number) => Math.max(-2, Math.min(2, random.normal(0.03) * pitch));
-  const slip = off ? random.between(OFF_LATTICE, 0.5) * random.pick([-1, 1]) : 0;
-  const across = random.chance(0.6);
-  const stretchX = random.normal(0.0012) * pitchX;
-  const stretchY = random.normal(0.0012) * pitchY;
-  return {
-    cols,
-    rows,
-    pitchX: pitchX + stretchX,
-    pitchY: pitchY + stretchY,
-    originX: lattice.originX + error(pitchX) - (stretchX * cols) / 2 + (across ? slip * pitchX : 0),
-    originY: lattice.originY + error(pitchY) - (stretchY * rows) / 2 + (across ? 0 : slip * pitchY),
-  };
-}
-
-/** The lattice with the cells around it too, which hold ruler numbers or margin. */
-const widened = (lattice: GridGeometry): GridGeometry => ({
-  ...lattice,
-  originX: lattice.originX - lattice.pitchX,
-  originY: lattice.originY - lattice.pitchY,
-  cols: lattice.cols + 2,
-  rows: lattice.rows + 2,
-});
-
-function* cellsOf(random: Random, { picture, truth }: Chart): Generator<[CellPatch, CellLabel]> {
-  const { print, codes, padded, lattice } = truth;
-  if (!print) return;
-  const off = random.chance(0.03);
-  const found = widened(foundLattice(random, lattice, off));
-  const patches = cropCells(picture.rgb, picture.w, picture.h, found);
-  for (const [i, patch] of patches.entries()) {
-    const column = (i % found.cols) - 1;
-    const row = Math.floor(i / found.cols) - 1;
-    const outside = column < 0 || row < 0 || column >= lattice.cols || row >= lattice.rows;
-    const code = outside ? null : codes[row * lattice.cols + column];
-    const inked = !isBlank(patch);
-    if (code === null) {
-      // The engine rarely asks about cells without ink, and most of those around the grid are bare paper.
-      if (inked || random.chance(outside ? 0.02 : 0.3)) yield [patch, { kind: 'empty' }];
-      continue;
-    }
-    const clear = legibility(print, code);
-    // What nobody can read teaches little but to guess.
-    if (!inked || (clear < 0.9 && !random.chance(clear < 0.6 ? 0 : 0.1))) continue;
-    const letter = LETTERS.indexOf(code[0]);
-    const number = Number(code.slice(1));
-    yield [
-      patch,
-      { kind: off ? 'off-lattice' : 'code', letter, number, twoDigits: padded || number > 9, clear },
-    ];
-  }
-}
-
 await stream((random, faces) => {
-  const cells = [
-    ...cellsOf(
-      random,
-      sentSwatches(random, faces, random.weighted({ exported: 15, 'passed around': 45, photographed: 40 })),
-    ),
-  ];
+  const cells = [...cellsOf(random, sentSwatches(random, faces, random.weighted(WAYS)), CELL)];
   // The same model reads the legend's quantities where no other does.
   for (let i = 0; i < 4; i++) cells.push(...digitsOf(random, random.pick(faces)));
   return cells.map(([patch, label]) => cellRecord(patch, label));
