@@ -53,13 +53,19 @@ function edgeStrips({ rgb, w, h }: PixelImage, lines: keyof Tilt): Strips {
   return { edges, length, at: Float64Array.from({ length: count }, (_, i) => (i + 0.5) * STRIP - depth / 2) };
 }
 
-/** How sharply the edges fall together when every `stride`th strip is shifted against a lean. */
-function sharpness({ edges, length, at }: Strips, { slope, spread }: Lean, stride = 1): number {
+/** How sharply the edges of [from, to) fall together when every `stride`th strip is shifted against a lean. */
+function sharpness(
+  { edges, length, at }: Strips,
+  { slope, spread }: Lean,
+  stride = 1,
+  from = 0,
+  to = length,
+): number {
   const sums = new Float64Array(length);
   for (let strip = 0; strip < at.length; strip += stride) {
     const grow = spread * at[strip];
     const shift = slope * at[strip] - (grow * length) / 2 + 0.5;
-    for (let t = 0; t < length; t++) {
+    for (let t = from; t < to; t++) {
       const source = t + Math.floor(shift + grow * t);
       if (source >= 0 && source < length) sums[t] += edges[strip * length + source];
     }
@@ -71,33 +77,47 @@ function sharpness({ edges, length, at }: Strips, { slope, spread }: Lean, strid
 
 function measureLean(image: PixelImage, lines: keyof Tilt): Lean {
   const strips = edgeStrips(image, lines);
+  const { length } = strips;
   const depth = strips.at.length * STRIP;
   // Steps that move the end of a line by one pixel, and the lines in the corners against each other by one.
   const slopeStep = 2 / depth;
-  const spreadStep = 4 / (depth * strips.length);
+  const spreadStep = 4 / (depth * length);
 
-  let best: Lean = { slope: 0, spread: 0 };
-  let top = sharpness(strips, best, COARSE);
-  for (let slope = -MAX_SLOPE; slope <= MAX_SLOPE; slope += COARSE * slopeStep) {
-    const sharp = sharpness(strips, { slope, spread: 0 }, COARSE);
-    if (sharp > top) [best, top] = [{ slope, spread: 0 }, sharp];
-  }
-
-  top = sharpness(strips, best);
-  for (let step = 2; step >= 0.5; step /= 2) {
-    for (let better = true; better; ) {
-      better = false;
-      for (const [slope, spread] of [
-        [step, 0],
-        [-step, 0],
-        [0, step],
-        [0, -step],
-      ]) {
-        const next = { slope: best.slope + slope * slopeStep, spread: best.spread + spread * spreadStep };
-        const sharp = sharpness(strips, next);
-        if (sharp > top) [best, top, better] = [next, sharp, true];
-      }
+  const steepest = (from: number, to: number): number => {
+    let best = 0;
+    let top = sharpness(strips, { slope: 0, spread: 0 }, COARSE, from, to);
+    for (let slope = -MAX_SLOPE; slope <= MAX_SLOPE; slope += COARSE * slopeStep) {
+      const sharp = sharpness(strips, { slope, spread: 0 }, COARSE, from, to);
+      if (sharp > top) [best, top] = [slope, sharp];
     }
+    return best;
+  };
+  // Lines that converge lean differently at both ends.
+  const third = Math.floor(length / 3);
+  const [first, middle, last] = [0, third, 2 * third].map((from) => steepest(from, from + third));
+  const starts: Lean[] = [
+    { slope: 0, spread: 0 },
+    ...[first, middle, last].map((slope) => ({ slope, spread: 0 })),
+    { slope: (first + middle + last) / 3, spread: (last - first) / (2 * third) },
+  ];
+
+  let best = starts[0];
+  let top = 0;
+  const improves = (lean: Lean): boolean => {
+    const sharp = sharpness(strips, lean);
+    if (sharp <= top) return false;
+    [best, top] = [lean, sharp];
+    return true;
+  };
+  for (const start of starts) improves(start);
+  for (let step = 4; step >= 0.5; step /= 2) {
+    const neighbours = () => [
+      { ...best, slope: best.slope + step * slopeStep },
+      { ...best, slope: best.slope - step * slopeStep },
+      { ...best, spread: best.spread + step * spreadStep },
+      { ...best, spread: best.spread - step * spreadStep },
+    ];
+    while (neighbours().some(improves));
   }
   return best;
 }

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest';
+import { isTilted, latticeAsTaken, latticeStraightened, straighten } from './straighten.ts';
+import { measureTilt } from './tilt.ts';
+import type { PixelImage } from './types.ts';
+
+const SIZE = 600;
+
+/** Squares of 25 pixels in changing greys, with lines between them. */
+const board: PixelImage = {
+  w: SIZE,
+  h: SIZE,
+  rgb: Uint8Array.from({ length: SIZE * SIZE * 3 }, (_, i) => {
+    const pixel = Math.floor(i / 3);
+    const [x, y] = [pixel % SIZE, Math.floor(pixel / SIZE)];
+    if (x % 25 === 0 || y % 25 === 0) return 90;
+    return 150 + ((Math.floor(x / 25) * 7 + Math.floor(y / 25) * 13) % 5) * 20;
+  }),
+};
+
+test('a picture whose lines run level and upright is left alone', () => {
+  expect(isTilted(measureTilt(board), board)).toBe(false);
+});
+
+test.each([
+  { upright: { slope: 0.02, spread: 0 }, level: { slope: -0.02, spread: 0 } },
+  { upright: { slope: -0.07, spread: 4e-5 }, level: { slope: 0.06, spread: -3e-5 } },
+])('a slant of %j is measured and undone', (slant) => {
+  const photo = straighten(board, slant);
+  const tilt = measureTilt(photo);
+  expect(isTilted(tilt, photo)).toBe(true);
+  expect(isTilted(measureTilt(straighten(photo, tilt)), photo)).toBe(false);
+});
+
+test('a lattice moves to the picture as taken and back', () => {
+  const tilt = { upright: { slope: 0.05, spread: 3e-5 }, level: { slope: -0.04, spread: 2e-5 } };
+  const loc = { originX: 80, originY: 40, pitchX: 20, pitchY: 21, cols: 20, rows: 22 };
+  const taken = latticeAsTaken(loc, tilt, board);
+  expect(Math.abs(taken.originX - loc.originX)).toBeLessThan(5);
+  const back = latticeStraightened(taken, tilt, board);
+  for (const name of ['originX', 'originY'] as const)
+    expect(Math.abs(back[name] - loc[name])).toBeLessThan(0.5);
+  for (const name of ['pitchX', 'pitchY'] as const)
+    expect(Math.abs(back[name] - loc[name])).toBeLessThan(0.05);
+});
