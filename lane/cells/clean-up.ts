@@ -4,6 +4,7 @@ import { CELL } from '../colour/stats.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import { median } from '../math/numeric.ts';
+import { readMargin } from './logits.ts';
 import type { CellCodes, CellRead } from './read.ts';
 
 /** All cells of one code, with the colour in the middle of theirs. */
@@ -122,27 +123,25 @@ export function purgeNoise({ codes, medians, gcols, logits }: CellRead): void {
   }
 }
 
+/** A code that leads the next best by less was read with some doubt. */
+const DOUBT = 2;
+
 /**
- * Empties cells of the outermost ring whose colour isn't that of their code: a ruler's numbers read as beads. Both the
- * middle, where the code is printed, and the cell as a whole must differ: a lattice that is off by a pixel shifts the
- * print alone, and would cost real beads.
+ * Empties cells of the outermost ring whose colour isn't that of their code: a ruler's numbers read as beads. Only
+ * doubtful ones: uneven light changes the colour of real beads at the edges of a photograph as much.
  */
 export function purgeEdges({ setting }: EngineContext, read: CellRead): void {
-  const { cells, codes, gcols, medians } = read;
+  const { cells, codes, gcols, logits } = read;
   if (!gcols) return;
-  const limit = setting('EDGE_PURGE_DE');
   const cores = cells.map(coreColour);
-  const byCore = bucketsOf(codes, cores);
-  const byMedian = bucketsOf(codes, medians);
+  const buckets = bucketsOf(codes, cores);
   const lastRow = cells.length - gcols;
   for (const [i, code] of codes.entries()) {
     const inner = !inFirstRowOrColumn(i, gcols) && i < lastRow && (i + 1) % gcols !== 0;
-    if (code === null || inner) continue;
-    const strays = (buckets: Buckets, colour: Rgb) => {
-      const bucket = buckets.get(codeKey(code));
-      return bucket !== undefined && bucket.cells.length >= 30 && distance(colour, bucket.colour) >= limit;
-    };
-    if (strays(byCore, cores[i]) && strays(byMedian, medians[i])) codes[i] = null;
+    const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
+    if (!bucket || bucket.cells.length < 30) continue;
+    if (logits && readMargin(logits.L, logits.N, i) >= DOUBT) continue;
+    if (distance(cores[i], bucket.colour) >= setting('EDGE_PURGE_DE')) codes[i] = null;
   }
 }
 

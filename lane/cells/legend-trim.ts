@@ -1,8 +1,12 @@
+import { codeKey } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellCodes } from './read.ts';
 
 /** A legend has at most this many rows. */
 export const MAX_LEGEND_ROWS = 24;
+
+/** A legend's block may reach over a few cells. */
+const MAX_REPEATS = 3;
 
 /** The grid that a run works on from its cell read to its answer. */
 export interface TrimmedGrid {
@@ -34,7 +38,8 @@ export function trimLegend(
 
 /**
  * The empty row between a pattern and a legend below it, or null. A gap inside a picture looks much the same, so only
- * a single empty row in the lower half counts, and only when few cells would go with it.
+ * a single empty row in the lower half counts, and only when what would go with it is small and, like a legend, hardly
+ * names a code twice.
  */
 export function legendGap(codes: CellCodes, cols: number, rows: number): number | null {
   const filled = Array.from(
@@ -46,7 +51,9 @@ export function legendGap(codes: CellCodes, cols: number, rows: number): number 
     if (filled[row] || !filled[row - 1] || !filled[row + 1]) continue;
     const below = filled.slice(row);
     const above = sum(filled.slice(0, row));
-    if (below.filter(Boolean).length >= 2 && sum(below) <= Math.max(60, 0.03 * above)) return row;
+    if (below.filter(Boolean).length < 2 || sum(below) > Math.max(60, 0.03 * above)) continue;
+    const named = codes.slice(row * cols, rows * cols).filter((code) => code !== null);
+    if (new Set(named.map(codeKey)).size * MAX_REPEATS >= named.length) return row;
   }
   return null;
 }

@@ -57,3 +57,18 @@ export function topProbability(scores: Float32Array, start: number, classes: num
   for (let i = 0; i < classes; i++) sum += Math.exp(scores[start + i] - best);
   return 1 / sum;
 }
+
+/** The scores of some cells only, in their new order. */
+export function pickCells(logits: CellLogits, cells: readonly number[]): CellLogits {
+  const picked = createLogits(cells.length);
+  const copy = (name: keyof CellLogits, classes: number) => {
+    for (const [to, from] of cells.entries()) {
+      picked[name].set(logits[name].subarray(from * classes, (from + 1) * classes), to * classes);
+    }
+  };
+  copy('L', LETTER_CLASSES);
+  copy('N', NUMBER_CLASSES);
+  copy('K', LENGTH_CLASSES);
+  copy('B', 1);
+  return picked;
+}

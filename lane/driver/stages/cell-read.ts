@@ -1,8 +1,10 @@
-import { cropCellN, cropCells } from '../../cells/crop.ts';
+import { cropCellN, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
+import { pickCells } from '../../cells/logits.ts';
 import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
+import { cellsInside, findRulerLines } from '../../cells/ruler-lines.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
 
@@ -28,7 +30,28 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     sessions.cellFont,
   );
   Object.assign(run, read);
-  run.t = trimLegend(ctx, run.codes, loc.cols, loc.rows);
+  if (!run.geomOverride && !loc.rulerFixed) cutOffRulers(run);
+  run.t = trimLegend(ctx, run.codes, run.loc.cols, run.loc.rows);
+}
+
+/** Takes lines off the lattice that turned out to hold a ruler's numbers. */
+function cutOffRulers(run: RecognitionRun): void {
+  const { loc, cells, codes, logitStore } = run;
+  const lines = findRulerLines(cells, codes, loc.cols);
+  const kept = cellsInside(lines, loc.cols, loc.rows);
+  if (kept.length === cells.length) return;
+  const isKept = new Set(kept);
+  run.filled -= cells.filter((cell, i) => !isKept.has(i) && !isBlank(cell)).length;
+  run.cells = kept.map((i) => cells[i]);
+  run.codes = kept.map((i) => codes[i]);
+  run.logitStore = logitStore && pickCells(logitStore, kept);
+  run.loc = {
+    ...loc,
+    originX: loc.originX + lines.left * loc.pitchX,
+    originY: loc.originY + lines.top * loc.pitchY,
+    cols: loc.cols - lines.left - lines.right,
+    rows: loc.rows - lines.top - lines.bottom,
+  };
 }
 
 /** Paper that is light yet far from white, tinted or evenly grey; a photograph's ground is darker. */

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { findRulerLines } from './ruler-lines.ts';
+import { emptyCell, inkedCell } from './testing.ts';
+
+/**
+ * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, "." empty.
+ * Rows not given are full of beads.
+ */
+function linesOf(top: string[], inner = '#') {
+  const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
+  const kinds = [...rows.join('')];
+  const cells = kinds.map((kind, i) => {
+    if (kind === '.') return emptyCell();
+    return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
+  });
+  const codes = kinds.map((kind) => (kind === '#' || kind === 'x' ? 'A1' : null));
+  return findRulerLines(cells, codes, 12);
+}
+
+const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
+
+test.each<[string, string[], object]>([
+  ['a row of numbers is a ruler', ['111111111111'], { ...NONE, top: 1 }],
+  ['so is one where some read like codes', ['x1111x11111x'], { ...NONE, top: 1 }],
+  ['and one that numbers every fifth cell only', ['1...1....1..'], { ...NONE, top: 1 }],
+  ['an empty row belongs to the chart', ['............'], NONE],
+  ['a row with a few beads belongs to the chart', ['....##......'], NONE],
+  ['numbers behind an empty row stay', ['............', '111111111111'], NONE],
+])('%s', (_, top, expected) => {
+  expect(linesOf(top)).toEqual(expected);
+});
+
+test('where empty cells are crossed out, print proves nothing', () => {
+  expect(linesOf(['111111111111', ...Array(6).fill('############')], '1')).toEqual(NONE);
+});
