@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 /** `npm run bench` measures everything, `npm run bench -- NAME` only `NAME.bench.ts`. */
 const wanted = process.argv[2];
 
-const files = ['app', 'lane', 'training']
+const files = ['app', 'host', 'lane', 'training']
   .flatMap((folder) => readdirSync(folder, { recursive: true }).map((file) => join(folder, String(file))))
   .filter((file) => file.endsWith('.bench.ts'))
   .sort();
