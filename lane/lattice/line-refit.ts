@@ -12,10 +12,13 @@ import {
   strides,
 } from './axis.ts';
 
-/** How far from its predicted place a printed line is looked for. */
+/** How far from its predicted place a printed line is looked for, in pixels and in pitches. */
 const REACH = 4;
-/** Mean step of brightness that a printed line must show. */
+const REACH_IN_CELL = 0.25;
+/** Mean change of brightness that a printed line must show. */
 const STRENGTH_MIN = 12;
+/** No pixel counts more than this: a few black strokes of printed codes are no line. */
+const CHANGE_MAX = 25;
 
 /** The pixels between the centres of a box's first and last cell. */
 export type Band = [start: number, end: number];
@@ -49,9 +52,10 @@ function inkFit(
   band: Band,
 ): [pitch: number, origin: number] | null {
   if (last - first < 8) return null;
+  const reach = Math.min(REACH, Math.round(REACH_IN_CELL * pitch));
   const lines: InkLine[] = [];
   for (let index = first + 1; index <= last; index++) {
-    const line = lineNear(image, axis, Math.round(origin + index * pitch), band);
+    const line = lineNear(image, axis, Math.round(origin + index * pitch), reach, band);
     if (line.strength >= STRENGTH_MIN) lines.push({ index, ...line });
   }
   if (lines.length < (last - first) / 2) return null;
@@ -85,31 +89,36 @@ function fitLines(lines: InkLine[], all: number): Line | null {
   );
 }
 
-/**
- * The printed line near `centre`: how much brightness changes across it on average, and its middle. Both
- * flanks of a line change alike, so taking the stronger one would shift the lattice by a pixel or two.
- */
-function lineNear({ luma, w, h }: LumaImage, axis: Axis, centre: number, band: Band): Omit<InkLine, 'index'> {
+/** The printed line near `centre`, by how much brightness changes on both of its flanks, on average. */
+function lineNear(
+  { luma, w, h }: LumaImage,
+  axis: Axis,
+  centre: number,
+  reach: number,
+  band: Band,
+): Omit<InkLine, 'index'> {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
-  const first = Math.max(1, centre - REACH);
-  const last = Math.min(size - 2, centre + REACH);
+  const first = Math.max(1, centre - reach);
+  const last = Math.min(size - 2, centre + reach);
   const start = Math.max(1, Math.trunc(band[0]));
   const end = Math.min(acrossSize - 1, Math.trunc(band[1]));
   // All places in one walk along the line: their pixels lie side by side.
-  const changes = new Float64Array(Math.max(1, last - first + 1));
+  const changes = new Float64Array(Math.max(3, last - first + 1));
   for (let across = start; across < end; across += 2) {
     for (let place = first; place <= last; place++) {
       const pixel = place * step + across * acrossStep;
-      changes[place - first] += Math.abs(luma[pixel + step] - luma[pixel - step]);
+      changes[place - first] += Math.min(CHANGE_MAX, Math.abs(luma[pixel + step] - luma[pixel - step]));
     }
   }
-  const most = Math.max(...changes);
-  const least = Math.min(...changes);
+  // A line has two flanks. The stronger one alone would shift the lattice by a pixel or two.
+  const lines = changes.map((_, i) => Math.min(changes[i - 1] ?? 0, changes[i + 1] ?? 0));
+  const strongest = Math.max(...lines);
   let weight = 0;
   let middle = 0;
-  changes.forEach((change, i) => {
-    weight += change - least;
-    middle += (change - least) * (first + i + 0.5);
+  lines.forEach((strength, i) => {
+    const part = Math.max(0, strength - 0.6 * strongest);
+    weight += part;
+    middle += part * (first + i + 0.5);
   });
-  return { place: weight ? middle / weight : centre, strength: most / Math.ceil((end - start) / 2) };
+  return { place: middle / weight, strength: strongest / Math.ceil((end - start) / 2) };
 }

@@ -46,46 +46,60 @@ export function pitchPhaseVote(runs: number[], med: number, amps: number[]): Axi
 function countVotes(runs: number[], med: number, amps: number[]): Vote[] {
   let votes: Vote[] = [];
   let anyComplete = false;
-  for (const pitch of arangeCount(2.35 * med, 0.929 * med, -0.005 * med)) {
-    const phases = Math.ceil(pitch / PHASE_STEP);
-    const count = new Int32Array(phases);
-    const amplitude = new Float64Array(phases);
-    const first = new Float64Array(phases);
-    const last = new Float64Array(phases);
-    for (let i = 0; i < runs.length; i++) {
-      forPhasesNear(runs[i] % pitch, pitch, phases, (at) => {
-        if (!count[at]++) first[at] = runs[i];
-        last[at] = runs[i];
-        amplitude[at] += amps[i];
-      });
-    }
+  const pitches = arangeCount(2.35 * med, 0.929 * med, -0.005 * med);
+  const tally = createTally(pitches[0]);
+  for (const pitch of pitches) {
+    const phases = countByPhase(runs, amps, pitch, tally);
     for (let at = 0; at < phases; at++) {
-      if (count[at] < 3) continue;
-      const complete = count[at] / ((last[at] - first[at]) / pitch + 1) >= COMPLETE;
+      const count = tally.count[at];
+      if (count < 3) continue;
+      const complete = count / ((tally.last[at] - tally.first[at]) / pitch + 1) >= COMPLETE;
       if (complete && !anyComplete) {
         anyComplete = true;
         votes = [];
       }
       if (complete || !anyComplete) {
-        votes.push({
-          amplitude: amplitude[at] / count[at],
-          count: count[at],
-          lattice: [pitch, at * PHASE_STEP],
-        });
+        votes.push({ amplitude: tally.amplitude[at] / count, count, lattice: [pitch, at * PHASE_STEP] });
       }
     }
   }
   return votes;
 }
 
-/** Visits the phase steps within a tenth of the pitch from `place`, also round the end of the period. */
-function forPhasesNear(place: number, pitch: number, phases: number, visit: (at: number) => void): void {
-  const reach = 0.1 * pitch;
-  for (let turn = -1; turn <= 1; turn++) {
-    const centre = place + turn * pitch;
-    const end = Math.min(phases, Math.ceil((centre + reach) / PHASE_STEP));
-    for (let at = Math.max(0, Math.floor((centre - reach) / PHASE_STEP) + 1); at < end; at++) visit(at);
+/** For each phase of a pitch the runs on that lattice: how many, how strong together, the first and the last. */
+const createTally = (longestPitch: number) => {
+  const phases = Math.ceil(longestPitch / PHASE_STEP);
+  return {
+    count: new Int32Array(phases),
+    amplitude: new Float64Array(phases),
+    first: new Float64Array(phases),
+    last: new Float64Array(phases),
+  };
+};
+
+/** Fills the tally by going from each run to the phases within a tenth of the pitch. Answers the number of phases. */
+function countByPhase(
+  runs: number[],
+  amps: number[],
+  pitch: number,
+  { count, amplitude, first, last }: ReturnType<typeof createTally>,
+): number {
+  const phases = Math.ceil(pitch / PHASE_STEP);
+  count.fill(0);
+  amplitude.fill(0);
+  for (let i = 0; i < runs.length; i++) {
+    // A run near either end of the period is near the other end, too.
+    for (let turn = -1; turn <= 1; turn++) {
+      const place = (runs[i] % pitch) + turn * pitch;
+      const end = Math.min(phases, Math.ceil((place + 0.1 * pitch) / PHASE_STEP));
+      for (let at = Math.max(0, Math.floor((place - 0.1 * pitch) / PHASE_STEP) + 1); at < end; at++) {
+        if (!count[at]++) first[at] = runs[i];
+        last[at] = runs[i];
+        amplitude[at] += amps[i];
+      }
+    }
   }
+  return phases;
 }
 
 /** Least squares over the runs on a lattice; the lattice itself when they suggest quite another pitch. */
