@@ -7,6 +7,12 @@ import { getSessions, getSessionsLite } from './core/model-sessions.ts';
 import { recognize } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
+import { buildFeatures } from './lattice/features.ts';
+import { gridnetAxis } from './lattice/gridnet.ts';
+import { locate } from './lattice/locate.ts';
+import { axisE } from './lattice/peaks.ts';
+import { projection, resampleZ } from './lattice/profiles.ts';
+import { pitchPhaseVote } from './lattice/vote-chain.ts';
 import { segments } from './math/numeric.ts';
 
 type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
@@ -27,6 +33,13 @@ export function createEngine(host: EngineHost) {
     decodeImage: bind(decodeImage),
     decodeJPEG: bind(decodeJPEG),
     decodePNG: bind(decodePNG),
+    locate: bind(locate),
+    gridnetAxis: bind(gridnetAxis),
+    axisE,
+    projection,
+    resampleZ,
+    pitchPhaseVote,
+    buildFeatures,
     cropCells,
     recognizeCells: bind(recognizeCells),
     trimLegend: bind(trimLegend),

@@ -4,6 +4,8 @@ import type { ModelSession } from './sessions.ts';
 export interface SessionOptions {
   graphOptimizationLevel?: 'disabled' | 'basic' | 'extended' | 'all';
   intraOpNumThreads?: number;
+  /** Settings that only one build of the runtime knows. */
+  extra?: Record<string, unknown>;
 }
 
 export interface ModelFiles {
@@ -12,6 +14,8 @@ export interface ModelFiles {
   /** Bytes of a file, or null where there is none. */
   size(path: string): Promise<number | null>;
   readText(path: string): Promise<string>;
+  /** Writes a file for later study, and the folders it lies in. */
+  write?(path: string, data: Uint8Array | string): Promise<void>;
 }
 
 export interface ImageDecoders {

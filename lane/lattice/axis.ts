@@ -1,5 +1,3 @@
-import type { PixelImage } from '../image/types.ts';
-
 export type Axis = 'X' | 'Y';
 export type PerAxis<Value> = Record<Axis, Value>;
 
@@ -17,11 +15,6 @@ export const strides = (axis: Axis, w: number, h: number): Strides =>
   axis === 'X'
     ? { size: w, step: 1, acrossSize: h, acrossStep: w }
     : { size: h, step: w, acrossSize: w, acrossStep: 1 };
-
-/** A picture with its brightness, made once for every stage that looks at it. */
-export interface LumaImage extends PixelImage {
-  luma: Float64Array;
-}
 
 /** Grid lines lie at `phase` and at every `pitch` from there. */
 export type AxisLattice = [pitch: number, phase: number];

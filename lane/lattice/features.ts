@@ -40,56 +40,62 @@ function stopsAlong(pitch: number, origin: number, cells: number, size: number, 
   return { first, second, share };
 }
 
-type Channel = (xStop: number, yStop: number, channel: number) => number;
-
-/** Samples the picture between pixels. Whole colour planes would cost more than all samples together. */
-function channelReader(rgb: Uint8Array, columns: Stops, rows: Stops): Channel {
-  return (xStop, yStop, channel) => {
-    const left = columns.first[xStop] + channel;
-    const right = columns.second[xStop] + channel;
-    const top = rows.first[yStop];
-    const bottom = rows.second[yStop];
-    const fx = columns.share[xStop];
-    const fy = rows.share[yStop];
-    return (
-      (rgb[top + left] * (1 - fx) + rgb[top + right] * fx) * (1 - fy) +
-      (rgb[bottom + left] * (1 - fx) + rgb[bottom + right] * fx) * fy
-    );
-  };
+/** A picture with the stops of a lattice. Whole colour planes would cost more than all samples together. */
+interface Samples {
+  rgb: Uint8Array;
+  columns: Stops;
+  rows: Stops;
 }
 
+function channelAt({ rgb, columns, rows }: Samples, x: number, y: number, channel: number): number {
+  const left = columns.first[x] + channel;
+  const right = columns.second[x] + channel;
+  const top = rows.first[y];
+  const bottom = rows.second[y];
+  const fx = columns.share[x];
+  const fy = rows.share[y];
+  return (
+    (rgb[top + left] * (1 - fx) + rgb[top + right] * fx) * (1 - fy) +
+    (rgb[bottom + left] * (1 - fx) + rgb[bottom + right] * fx) * fy
+  );
+}
+
+const lumaAt = (samples: Samples, x: number, y: number): number =>
+  luma601(channelAt(samples, x, y, 0), channelAt(samples, x, y, 1), channelAt(samples, x, y, 2));
+
+/** The larger change of brightness, across and down, between a stop of the cell at (x, y) and the next one. */
+const edgeAt = (samples: Samples, x: number, y: number, stop: number): number =>
+  Math.max(
+    Math.abs(lumaAt(samples, x + stop, y + CENTRE) - lumaAt(samples, x + stop + 1, y + CENTRE)),
+    Math.abs(lumaAt(samples, x + CENTRE, y + stop) - lumaAt(samples, x + CENTRE, y + stop + 1)),
+  );
+
 /** Writes what the picture shows of the cell whose stops begin at `x` and `y`. */
-function describeCell(channelAt: Channel, x: number, y: number, cell: Float64Array): void {
+function describeCell(samples: Samples, x: number, y: number, cell: Float64Array): void {
   let red = 0;
   let green = 0;
   let blue = 0;
   let squares = 0;
   for (let yStop = y; yStop < y + OFFS.length; yStop++) {
     for (let xStop = x; xStop < x + OFFS.length; xStop++) {
-      const r = channelAt(xStop, yStop, 0);
-      const g = channelAt(xStop, yStop, 1);
-      const b = channelAt(xStop, yStop, 2);
+      const r = channelAt(samples, xStop, yStop, 0);
+      const g = channelAt(samples, xStop, yStop, 1);
+      const b = channelAt(samples, xStop, yStop, 2);
       red += r / 9;
       green += g / 9;
       blue += b / 9;
       squares += luma601(r, g, b) ** 2 / 9;
     }
   }
-  const lumaAt = (xStop: number, yStop: number) =>
-    luma601(channelAt(xStop, yStop, 0), channelAt(xStop, yStop, 1), channelAt(xStop, yStop, 2));
-  const edgeAt = (stop: number) =>
-    Math.max(
-      Math.abs(lumaAt(x + stop, y + CENTRE) - lumaAt(x + stop + 1, y + CENTRE)),
-      Math.abs(lumaAt(x + CENTRE, y + stop) - lumaAt(x + CENTRE, y + stop + 1)),
-    );
   const luma = luma601(red, green, blue);
+  const border = Math.max(edgeAt(samples, x, y, FIRST_BORDER), edgeAt(samples, x, y, SECOND_BORDER));
   cell[0] = red / 255;
   cell[1] = green / 255;
   cell[2] = blue / 255;
   cell[3] = luma / 255;
   cell[4] = Math.min(1, (2 * Math.sqrt(Math.max(0, squares - luma * luma))) / 255);
-  cell[5] = Math.min(1, (2 * edgeAt(MIDDLE_EDGE)) / 255);
-  cell[6] = Math.min(1, (2 * Math.max(edgeAt(FIRST_BORDER), edgeAt(SECOND_BORDER))) / 255);
+  cell[5] = Math.min(1, (2 * edgeAt(samples, x, y, MIDDLE_EDGE)) / 255);
+  cell[6] = Math.min(1, (2 * border) / 255);
   cell[10] = (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
 }
 
@@ -110,9 +116,11 @@ export function buildFeatures(
   gW = GC,
   gH = GR,
 ): Float32Array {
-  const columns = stopsAlong(pitchX, ox, gc2, w, 3);
-  const rows = stopsAlong(pitchY, oy, gr2, h, w * 3);
-  const channelAt = channelReader(rgb, columns, rows);
+  const samples = {
+    rgb,
+    columns: stopsAlong(pitchX, ox, gc2, w, 3),
+    rows: stopsAlong(pitchY, oy, gr2, h, w * 3),
+  };
   const canvas = new Float32Array(CHANNELS * gW * gH);
   const cell = new Float64Array(CHANNELS);
   cell[7] = 1;
@@ -120,7 +128,7 @@ export function buildFeatures(
     cell[9] = gy / Math.max(1, gr2 - 1);
     for (let gx = 0; gx < gc2; gx++) {
       cell[8] = gx / Math.max(1, gc2 - 1);
-      describeCell(channelAt, gx * STOPS, gy * STOPS, cell);
+      describeCell(samples, gx * STOPS, gy * STOPS, cell);
       for (let i = 0; i < CHANNELS; i++) canvas[(i * gH + gy) * gW + gx] = cell[i];
     }
   }

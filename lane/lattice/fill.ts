@@ -1,10 +1,11 @@
+import type { EngineHost } from '../core/host.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Axis, AxisCells, Lattice, Span } from './axis.ts';
+import type { Axis, AxisCells, Box, Lattice, Span } from './axis.ts';
 
 /** Whether a cell of a lattice is filled with a bead. */
 export type FillTest = (column: number, row: number) => boolean;
 
-export interface CellInk {
+interface CellInk {
   /** The share of samples that are coloured or dark. */
   ink: number;
   mean: number;
@@ -12,9 +13,9 @@ export interface CellInk {
 }
 
 /** More ink than any printed number or grid line leaves on paper. */
-export const isInked = ({ ink }: CellInk): boolean => ink > 0.55;
+const isInked = ({ ink }: CellInk): boolean => ink > 0.55;
 /** A grey or pale bead: evenly tinted, and darker than paper. */
-export const isTinted = ({ mean, sd }: CellInk): boolean => mean < 225 && sd < 20;
+const isTinted = ({ mean, sd }: CellInk): boolean => mean < 225 && sd < 20;
 
 /** The pixels around a cell's centre, clear of grid lines. */
 function middleOf({ pitch, origin }: AxisCells, cell: number): [start: number, end: number] {
@@ -28,7 +29,7 @@ const middleSize = (pitch: number): number => Math.max(3, Math.floor(0.4 * pitch
 export const adaptiveStep = (pitch: number): number => (middleSize(pitch) < 6 ? 1 : 2);
 
 /** What the middle of a cell shows, sampled every `stepX` and `stepY` pixels; null where the picture's edge cuts it. */
-export function cellInk(
+function cellInk(
   { rgb, w, h }: PixelImage,
   { X, Y }: Lattice,
   column: number,
@@ -83,4 +84,17 @@ export function countFilled(filled: FillTest, axis: Axis, line: number, [first, 
   let count = 0;
   for (let at = first; at <= last; at++) if (axis === 'X' ? filled(line, at) : filled(at, line)) count++;
   return count;
+}
+
+/** Logs why the filled cells along a box's edges count as filled. */
+export function logEdgeCells({ log }: EngineHost, image: PixelImage, lattice: Lattice, { X, Y }: Box): void {
+  const explain = (column: number, row: number) => {
+    const ink = cellInk(image, lattice, column, row, 2, 2);
+    if (!ink || (!isInked(ink) && !isTinted(ink))) return;
+    log(
+      `[EDGE_DBG] ${column},${row} ${JSON.stringify({ ...ink, inked: isInked(ink), tinted: isTinted(ink) })}`,
+    );
+  };
+  for (const column of [X[0], X[1] - 1, X[1]]) for (let row = Y[0]; row <= Y[1]; row++) explain(column, row);
+  for (const row of Y) for (let column = X[0]; column <= X[1]; column++) explain(column, row);
 }

@@ -1,15 +1,15 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { phaseDistance } from '../math/numeric.ts';
-import type { AxisCells, LumaImage } from './axis.ts';
+import type { AxisCells } from './axis.ts';
 import { geometryOf, gridOf, isLattice, type Located } from './geometry.ts';
 import { pitch2xGuard } from './half-pitch.ts';
 
 /** Lattices measured on the rulers printed around a chart. */
 export interface RulerReaders {
   /** From the bands above and below the grid; null unless `loc` is badly off. */
-  rulerGeoFix?(ctx: EngineContext, image: LumaImage, loc: GridGeometry): GridGeometry | null;
+  rulerGeoFix?(ctx: EngineContext, image: PixelImage, loc: GridGeometry): GridGeometry | null;
   /** From the printed numbers; an axis whose two rulers disagree is missing. */
   rulerOcrRead?(
     ctx: EngineContext,
@@ -35,7 +35,7 @@ export interface LocateOptions {
 export async function checkLattice(
   ctx: EngineContext,
   sessions: ModelSessions,
-  image: LumaImage,
+  image: PixelImage,
   loc: GridGeometry,
   opts: LocateOptions,
   locateAgain: (opts: LocateOptions) => Promise<Located>,
@@ -78,7 +78,7 @@ export async function checkLattice(
 
 /** Takes over each axis on which printed numbers contradict the lattice and are credible; null if none does. */
 function adoptPrinted(
-  { w, h }: LumaImage,
+  { w, h }: PixelImage,
   loc: GridGeometry,
   printed: Partial<GridGeometry>,
 ): GridGeometry | null {

@@ -1,19 +1,20 @@
 import { type EngineContext, trace } from '../core/context.ts';
+import type { PixelImage } from '../image/types.ts';
 import { bestPhaseOn, fold } from '../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
   type AxisLattice,
   type Lattice,
-  type LumaImage,
   other,
   type PerAxis,
   strides,
 } from './axis.ts';
 import { projection, resampleZ, SAMPLES } from './profiles.ts';
+import type { AxisScan } from './scan.ts';
 
 /** Finds the phase of a given pitch on an axis by the picture's edges, with the share of lines that meet one. */
-function phaseFinder({ luma, w, h }: LumaImage, axis: Axis) {
+function phaseFinder({ luma, w, h }: AxisScan, axis: Axis) {
   const gradient = resampleZ(projection(luma, w, h, axis)[1]);
   const scale = strides(axis, w, h).size / SAMPLES;
   return (pitch: number): { hits: number; phase: number } => {
@@ -24,7 +25,7 @@ function phaseFinder({ luma, w, h }: LumaImage, axis: Axis) {
 
 /** Two pitches, perhaps with two phases, in place of what the axis models found. */
 export function forceAxes(
-  image: LumaImage,
+  scans: PerAxis<AxisScan>,
   found: PerAxis<AxisLattice>,
   forced: readonly number[],
 ): PerAxis<AxisLattice> {
@@ -32,15 +33,15 @@ export function forceAxes(
   if (!(pitchX > 0 && pitchY > 0)) return found;
   if (forced.length >= 4) return { X: [pitchX, phaseX], Y: [pitchY, phaseY] };
   return {
-    X: [pitchX, phaseFinder(image, 'X')(pitchX).phase],
-    Y: [pitchY, phaseFinder(image, 'Y')(pitchY).phase],
+    X: [pitchX, phaseFinder(scans.X, 'X')(pitchX).phase],
+    Y: [pitchY, phaseFinder(scans.Y, 'Y')(pitchY).phase],
   };
 }
 
 /** Cells are nearly square: an axis much wider than the other has locked onto a multiple of its pitch. */
 export function rescueStrip(
   ctx: EngineContext,
-  image: LumaImage,
+  scans: PerAxis<AxisScan>,
   axes: PerAxis<AxisLattice>,
 ): PerAxis<AxisLattice> {
   const big: Axis = axes.X[0] > axes.Y[0] ? 'X' : 'Y';
@@ -48,7 +49,7 @@ export function rescueStrip(
   const [pitchSmall] = axes[other(big)];
   const ratio = pitchBig / pitchSmall;
   if (!(ratio > 1.25)) return axes;
-  const phaseOf = phaseFinder(image, big);
+  const phaseOf = phaseFinder(scans[big], big);
   const lattice = finerLattice(ctx, phaseOf, pitchBig, pitchSmall) ?? axes[big];
   trace(ctx, 'STRIP', () => `${big} ${axes[big]} -> ${lattice}`);
   return { ...axes, [big]: lattice };
@@ -80,7 +81,7 @@ function finerLattice(
 }
 
 /** The lattice continued over the whole picture; a cell cut by the left or top edge is its first one. */
-export function coverPicture(ctx: EngineContext, { w, h }: LumaImage, axes: PerAxis<AxisLattice>): Lattice {
+export function coverPicture(ctx: EngineContext, { w, h }: PixelImage, axes: PerAxis<AxisLattice>): Lattice {
   const cover = ([pitch, phase]: AxisLattice, size: number): AxisCells => {
     const rest = fold(phase, pitch);
     const origin = rest > 1e-6 && !ctx.setting('LOC_POSPHASE') ? rest - pitch : rest;

@@ -1,5 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
+import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
 import {
@@ -11,7 +12,6 @@ import {
   inward,
   type Lattice,
   LEFT,
-  type LumaImage,
   other,
   RIGHT,
   type Side,
@@ -37,7 +37,7 @@ const INK_STEP = 25;
 
 /** What the stage is given: a box, where its edges were let out over thin lines, and the picture's evidence. */
 export interface CropQuestion {
-  image: LumaImage;
+  image: PixelImage;
   lattice: Lattice;
   box: Box;
   rescued: Box;
@@ -65,13 +65,23 @@ export async function cropByModel(
   return accepted ? extendOverEvidence(ctx, prediction.box, question) : question.box;
 }
 
+/** Keeps what the model would see of a chart, to train one on: the features, and the cells they belong to. */
+export async function exportCells({ host, setting }: EngineContext, image: PixelImage, lattice: Lattice) {
+  const X = wholeCells(lattice.X, image.w);
+  const Y = wholeCells(lattice.Y, image.h);
+  const path = `${setting('GRIDCROP_DIR')}/${setting('GRIDCROP_ID')}`;
+  const features = wholeCellFeatures(image, X, Y);
+  await host.files?.write?.(`${path}.f32`, new Uint8Array(features.buffer));
+  await host.files?.write?.(`${path}.json`, JSON.stringify({ dims: [CHANNELS, Y.count, X.count], X, Y }));
+}
+
 /** The lattice without the cut cell that `Lattice` may begin with: so the model was trained. */
-export function wholeCells({ pitch, origin: start }: AxisCells, size: number): AxisCells {
+function wholeCells({ pitch, origin: start }: AxisCells, size: number): AxisCells {
   const origin = fold(start, pitch);
   return { pitch, origin, count: Math.max(1, Math.ceil((size - origin) / pitch)) };
 }
 
-export function wholeCellFeatures({ rgb, w, h }: PixelImage, X: AxisCells, Y: AxisCells): Float32Array {
+function wholeCellFeatures({ rgb, w, h }: PixelImage, X: AxisCells, Y: AxisCells): Float32Array {
   return buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, X.count, Y.count, X.count, Y.count);
 }
 
@@ -203,7 +213,7 @@ function countAccepted(
 
 /** The share of the box's inner grid lines that run on through a row ("Y") or column ("X"). */
 function continuation({ image, lattice, box }: CropQuestion, axis: Axis, line: number): number {
-  const { luma, w, h } = image;
+  const { rgb, w, h } = image;
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const place = (of: Axis, index: number) => Math.round(lattice[of].origin + index * lattice[of].pitch);
   const start = place(axis, line);
@@ -217,8 +227,8 @@ function continuation({ image, lattice, box }: CropQuestion, axis: Axis, line: n
     if (across < 1 || across >= acrossSize - 1) continue;
     tested++;
     for (let along = start + 3; along <= end - 3; along++) {
-      const pixel = along * step + across * acrossStep;
-      if (Math.abs(luma[pixel + acrossStep] - luma[pixel - acrossStep]) >= INK_STEP) {
+      const i = (along * step + across * acrossStep) * 3;
+      if (Math.abs(luma709(rgb, i + 3 * acrossStep) - luma709(rgb, i - 3 * acrossStep)) >= INK_STEP) {
         running++;
         break;
       }

@@ -1,11 +1,13 @@
+import { luma709 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
 import { mean, upperMedian } from '../math/numeric.ts';
-import { type Axis, type AxisCells, type Lattice, type LumaImage, other, strides } from './axis.ts';
+import { type Axis, type AxisCells, type Lattice, other, type Span, strides } from './axis.ts';
 
 /** Signs in a picture that tell whether a lattice's pitch is half of the true one. */
 
 /** A lattice whose one axis is under test. */
 export interface Suspect {
-  image: LumaImage;
+  image: PixelImage;
   axis: Axis;
   grid: Lattice;
 }
@@ -85,18 +87,20 @@ export function rulerTicks(suspect: Suspect): Ticks | null {
 }
 
 function ticksInBand({ image, axis, grid }: Suspect, from: number, to: number): Ticks | null {
-  const { luma, w, h } = image;
-  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  const { rgb, w, h } = image;
   const { origin, pitch, count } = grid[axis];
-  const top = Math.max(0, Math.round(from));
-  const bottom = Math.min(acrossSize, Math.round(to));
-  const start = Math.max(0, Math.round(origin));
-  const end = Math.min(size, Math.round(origin + count * pitch));
-  if (bottom - top < 6 || end - start < 30) return null;
-  const ink = new Float64Array(end - start);
-  for (let along = start; along < end; along++) {
-    for (let across = top; across < bottom; across++) {
-      if (luma[along * step + across * acrossStep] < 205) ink[along - start]++;
+  const clip = (start: number, end: number, size: number): Span => [
+    Math.max(0, Math.round(start)),
+    Math.min(size, Math.round(end)),
+  ];
+  const along = clip(origin, origin + count * pitch, axis === 'X' ? w : h);
+  const band = clip(from, to, axis === 'X' ? h : w);
+  if (band[1] - band[0] < 6 || along[1] - along[0] < 30) return null;
+  const ink = new Int32Array(along[1] - along[0]);
+  const [columns, rows] = axis === 'X' ? [along, band] : [band, along];
+  for (let y = rows[0]; y < rows[1]; y++) {
+    for (let x = columns[0]; x < columns[1]; x++) {
+      if (luma709(rgb, (y * w + x) * 3) < 205) ink[(axis === 'X' ? x : y) - along[0]]++;
     }
   }
   const periodicity = autocorrelation(ink, pitch);
@@ -104,9 +108,9 @@ function ticksInBand({ image, axis, grid }: Suspect, from: number, to: number): 
 }
 
 /** How well the ink repeats at the best distance from half a pitch to more than three; null without any change in it. */
-function autocorrelation(ink: Float64Array, pitch: number): number | null {
+function autocorrelation(ink: Int32Array, pitch: number): number | null {
   const average = mean(ink);
-  const centred = ink.map((value) => value - average);
+  const centred = Float64Array.from(ink, (value) => value - average);
   const energy = centred.reduce((sum, value) => sum + value * value, 0);
   if (energy <= 1e-9) return null;
   let best = 0;
@@ -121,7 +125,7 @@ function autocorrelation(ink: Float64Array, pitch: number): number | null {
   return best;
 }
 
-function inkGroups(ink: Float64Array, pitch: number): number {
+function inkGroups(ink: Int32Array, pitch: number): number {
   const gap = Math.max(3, Math.round(0.4 * pitch));
   let groups = 0;
   let lastInk = Number.NEGATIVE_INFINITY;

@@ -1,7 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { fold, upperMedian } from '../math/numeric.ts';
-import { type AxisCells, type AxisLattice, type LumaImage, other, type PerAxis } from './axis.ts';
+import { type AxisCells, type AxisLattice, other, type PerAxis } from './axis.ts';
 import { gridOf } from './geometry.ts';
 import { blobRuns, edgeTouch } from './half-pitch-cells.ts';
 import { borderSeries, rulerTicks, type Suspect, scan2P } from './half-pitch-signs.ts';
@@ -13,7 +13,7 @@ import { borderSeries, rulerTicks, type Suspect, scan2P } from './half-pitch-sig
  */
 export function pitch2xGuard(
   ctx: EngineContext,
-  image: LumaImage,
+  image: PixelImage,
   loc: GridGeometry,
 ): PerAxis<AxisLattice> | null {
   const grid = gridOf(loc);

@@ -10,7 +10,7 @@ export interface Evidence {
   brightness(sample: number): number;
 }
 
-/** Brightness of a band of three pixel lines across the axis, every second pixel of them. */
+/** Brightness of a band of three pixel lines across the axis. */
 export function bandBrightness(luma: Float64Array, w: number, h: number, axis: Axis) {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   return (sample: number): number => {
@@ -18,8 +18,8 @@ export function bandBrightness(luma: Float64Array, w: number, h: number, axis: A
     let sum = 0;
     let count = 0;
     for (let line = Math.max(0, centre - 1); line <= Math.min(size - 1, centre + 1); line++) {
-      for (let i = 0; i < acrossSize; i += 2) sum += luma[line * step + i * acrossStep];
-      count += Math.ceil(acrossSize / 2);
+      for (let i = 0; i < acrossSize; i++) sum += luma[line * step + i * acrossStep];
+      count += acrossSize;
     }
     return count ? sum / count : 0;
   };

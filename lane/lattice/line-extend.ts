@@ -1,13 +1,6 @@
-import {
-  type Axis,
-  type Box,
-  inward,
-  type Lattice,
-  type LumaImage,
-  other,
-  type Side,
-  strides,
-} from './axis.ts';
+import { luma709 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
+import { type Axis, type Box, inward, type Lattice, other, type Side, strides } from './axis.ts';
 import { type Band, bandOf } from './line-refit.ts';
 
 /** The share of a line's pixels that must stand out, for a line of the box and for one to be added. */
@@ -22,7 +15,7 @@ const INK_STEP = 25;
 const INK = 160;
 
 /** Lets the box grow over empty cells whose grid lines are clearly printed. */
-export function extendOverLines(image: LumaImage, lattice: Lattice, box: Box): Box {
+export function extendOverLines(image: PixelImage, lattice: Lattice, box: Box): Box {
   const extend = (axis: Axis): Box[Axis] => {
     const band = bandOf(lattice[other(axis)], box[other(axis)]);
     const [first, last] = box[axis];
@@ -46,7 +39,7 @@ export function extendOverLines(image: LumaImage, lattice: Lattice, box: Box): B
 const placeOf = (lattice: Lattice, axis: Axis, line: number): number =>
   lattice[axis].origin + line * lattice[axis].pitch;
 
-function mayJoin(image: LumaImage, lattice: Lattice, side: Side, line: number, band: Band): boolean {
+function mayJoin(image: PixelImage, lattice: Lattice, side: Side, line: number, band: Band): boolean {
   const { axis } = side;
   const place = placeOf(lattice, axis, line);
   const { share, continuity } = lineScore(image, axis, place, band);
@@ -63,7 +56,7 @@ interface LineScore {
 }
 
 /** How clearly a line is printed at `place` or a pixel beside it: the centre of a thin line shows no step. */
-function lineScore(image: LumaImage, axis: Axis, place: number, band: Band): LineScore {
+function lineScore(image: PixelImage, axis: Axis, place: number, band: Band): LineScore {
   let best: LineScore = { share: 0, continuity: 0 };
   for (let offset = -1; offset <= 1; offset++) {
     const score = scoreAt(image, axis, Math.round(place + offset), band);
@@ -72,7 +65,7 @@ function lineScore(image: LumaImage, axis: Axis, place: number, band: Band): Lin
   return best;
 }
 
-function scoreAt({ luma, w, h }: LumaImage, axis: Axis, place: number, band: Band): LineScore {
+function scoreAt({ rgb, w, h }: PixelImage, axis: Axis, place: number, band: Band): LineScore {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const start = Math.max(1, Math.trunc(band[0]));
   const end = Math.min(acrossSize - 1, Math.trunc(band[1]));
@@ -82,8 +75,8 @@ function scoreAt({ luma, w, h }: LumaImage, axis: Axis, place: number, band: Ban
   let weak = 0;
   let longest = 0;
   for (let across = start; across < end; across++) {
-    const pixel = place * step + across * acrossStep;
-    if (Math.abs(luma[pixel + step] - luma[pixel - step]) >= INK_STEP) {
+    const i = (place * step + across * acrossStep) * 3;
+    if (Math.abs(luma709(rgb, i + 3 * step) - luma709(rgb, i - 3 * step)) >= INK_STEP) {
       strong++;
       run += 1 + weak;
       weak = 0;
@@ -96,7 +89,7 @@ function scoreAt({ luma, w, h }: LumaImage, axis: Axis, place: number, band: Ban
   return { share: strong / (end - start), continuity: longest / (end - start) };
 }
 
-function inkShare({ luma, w, h }: LumaImage, axis: Axis, strip: Band, band: Band): number {
+function inkShare({ rgb, w, h }: PixelImage, axis: Axis, strip: Band, band: Band): number {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   let ink = 0;
   let count = 0;
@@ -107,7 +100,7 @@ function inkShare({ luma, w, h }: LumaImage, axis: Axis, strip: Band, band: Band
   ) {
     const last = Math.min(size - 2, Math.round(strip[1]));
     for (let place = Math.max(1, Math.round(strip[0])); place <= last; place++) {
-      if (luma[place * step + across * acrossStep] < INK) ink++;
+      if (luma709(rgb, (place * step + across * acrossStep) * 3) < INK) ink++;
       count++;
     }
   }

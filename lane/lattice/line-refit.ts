@@ -6,15 +6,16 @@ import {
   type AxisCells,
   type Box,
   type Lattice,
-  type LumaImage,
   other,
+  type PerAxis,
   type Span,
   strides,
 } from './axis.ts';
+import type { AxisScan } from './scan.ts';
 
 /** How far from its predicted place a printed line is looked for, in pixels and in pitches. */
 const REACH = 4;
-const REACH_IN_CELL = 0.25;
+const REACH_IN_CELL = 0.15;
 /** Mean change of brightness that a printed line must show. */
 const STRENGTH_MIN = 12;
 /** No pixel counts more than this: a few black strokes of printed codes are no line. */
@@ -32,10 +33,15 @@ export const bandOf = ({ pitch, origin }: AxisCells, [first, last]: Box[Axis]): 
  * Fits each axis to the grid lines printed inside the box. A pitch read from a profile is off by a little,
  * which adds up until the last cells are missed. Axes without clear lines stay as they are.
  */
-export function refitToLines(ctx: EngineContext, image: LumaImage, lattice: Lattice, box: Box): Lattice {
+export function refitToLines(
+  ctx: EngineContext,
+  scans: PerAxis<AxisScan>,
+  lattice: Lattice,
+  box: Box,
+): Lattice {
   const refit = (axis: Axis): AxisCells => {
     const cells = lattice[axis];
-    const fit = inkFit(image, axis, cells, box[axis], bandOf(lattice[other(axis)], box[other(axis)]));
+    const fit = inkFit(scans[axis], axis, cells, box[axis], bandOf(lattice[other(axis)], box[other(axis)]));
     trace(ctx, 'LINEREFINE', () => `${axis} ${cells.pitch} -> ${fit ? fit[0] : 'unchanged'}`);
     if (!fit) return cells;
     return { ...cells, pitch: fit[0], origin: fit[1] };
@@ -45,17 +51,18 @@ export function refitToLines(ctx: EngineContext, image: LumaImage, lattice: Latt
 
 /** Pitch and origin by least squares over the box's inner lines; its outer ones may be a table's frame. */
 function inkFit(
-  image: LumaImage,
+  scan: AxisScan,
   axis: Axis,
   { pitch, origin }: AxisCells,
   [first, last]: Span,
   band: Band,
 ): [pitch: number, origin: number] | null {
   if (last - first < 8) return null;
+  const strengths = lineStrengths(scan, axis, band);
   const reach = Math.min(REACH, Math.round(REACH_IN_CELL * pitch));
   const lines: InkLine[] = [];
   for (let index = first + 1; index <= last; index++) {
-    const line = lineNear(image, axis, Math.round(origin + index * pitch), reach, band);
+    const line = lineNear(strengths, Math.round(origin + index * pitch), reach);
     if (line.strength >= STRENGTH_MIN) lines.push({ index, ...line });
   }
   if (lines.length < (last - first) / 2) return null;
@@ -89,36 +96,35 @@ function fitLines(lines: InkLine[], all: number): Line | null {
   );
 }
 
-/** The printed line near `centre`, by how much brightness changes on both of its flanks, on average. */
-function lineNear(
-  { luma, w, h }: LumaImage,
-  axis: Axis,
-  centre: number,
-  reach: number,
-  band: Band,
-): Omit<InkLine, 'index'> {
-  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
-  const first = Math.max(1, centre - reach);
-  const last = Math.min(size - 2, centre + reach);
-  const start = Math.max(1, Math.trunc(band[0]));
-  const end = Math.min(acrossSize - 1, Math.trunc(band[1]));
-  // All places in one walk along the line: their pixels lie side by side.
-  const changes = new Float64Array(Math.max(3, last - first + 1));
-  for (let across = start; across < end; across += 2) {
-    for (let place = first; place <= last; place++) {
-      const pixel = place * step + across * acrossStep;
-      changes[place - first] += Math.min(CHANGE_MAX, Math.abs(luma[pixel + step] - luma[pixel - step]));
+/**
+ * How surely a printed line runs through each place along an axis. A line has two flanks, and the weaker one
+ * counts: the stronger alone lies a pixel or two beside the line, and where just the colour changes is no line.
+ */
+function lineStrengths({ luma, w, h, lines }: AxisScan, axis: Axis, band: Band): Float64Array {
+  const { size, step, acrossStep } = strides(axis, w, h);
+  const changes = new Float64Array(size);
+  let scanned = 0;
+  for (let across = 0; across < lines.length; across++) {
+    if (lines[across] < band[0] || lines[across] > band[1]) continue;
+    scanned++;
+    for (let at = 1, i = across * acrossStep + step; at < size - 1; at++, i += step) {
+      changes[at] += Math.min(CHANGE_MAX, Math.abs(luma[i + step] - luma[i - step]));
     }
   }
-  // A line has two flanks. The stronger one alone would shift the lattice by a pixel or two.
-  const lines = changes.map((_, i) => Math.min(changes[i - 1] ?? 0, changes[i + 1] ?? 0));
-  const strongest = Math.max(...lines);
+  return changes.map((_, at) => Math.min(changes[at - 1] ?? 0, changes[at + 1] ?? 0) / scanned);
+}
+
+/** The middle of the strongest line around `centre`. */
+function lineNear(strengths: Float64Array, centre: number, reach: number): Omit<InkLine, 'index'> {
+  const start = Math.max(0, centre - reach);
+  const near = strengths.subarray(start, centre + reach + 1);
+  const strength = Math.max(...near);
   let weight = 0;
   let middle = 0;
-  lines.forEach((strength, i) => {
-    const part = Math.max(0, strength - 0.6 * strongest);
+  near.forEach((value, i) => {
+    const part = Math.max(0, value - 0.6 * strength);
     weight += part;
-    middle += part * (first + i + 0.5);
+    middle += part * (start + i + 0.5);
   });
-  return { place: middle / weight, strength: strongest / Math.ceil((end - start) / 2) };
+  return { place: middle / weight, strength };
 }

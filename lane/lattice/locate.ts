@@ -1,25 +1,29 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import { luma709 } from '../image/luma.ts';
-import type { GridGeometry } from '../image/types.ts';
-import type { AxisCells, AxisLattice, Box, Lattice, LumaImage, PerAxis, Span } from './axis.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { Axis, AxisCells, AxisLattice, Box, Lattice, PerAxis, Span } from './axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
 import { GC, GR } from './features.ts';
-import { adaptiveStep, createFillTest } from './fill.ts';
+import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
 import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
 import { geometryOf, type Located } from './geometry.ts';
-import { cropByModel } from './gridcrop.ts';
+import { cropByModel, exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
 import { findMaskBox } from './mask-box.ts';
+import { type AxisScan, scanAxis } from './scan.ts';
+
+/** Larger lattices teach a model nothing new. */
+const EXPORT_MAX = 241;
 
 /** What stays the same when a search starts again with another pitch. */
 interface Search {
   ctx: EngineContext;
   sessions: ModelSessions;
-  image: LumaImage;
+  image: PixelImage;
+  scans: PerAxis<AxisScan>;
   axes: PerAxis<AxisLattice>;
 }
 
@@ -32,26 +36,33 @@ export async function locate(
   h: number,
   opts: LocateOptions = {},
 ): Promise<Located> {
-  const image = { rgb, w, h, luma: luma709(rgb) };
-  const { grid, gridOld } = sessions;
-  const X = await gridnetAxis(ctx, grid, gridOld, image.luma, w, h, 'X');
-  const Y = await gridnetAxis(ctx, grid, gridOld, image.luma, w, h, 'Y');
-  return X && Y ? locateOn({ ctx, sessions, image, axes: { X, Y } }, opts) : null;
+  const image = { rgb, w, h };
+  const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
+  const find = (axis: Axis) => {
+    const scan = scans[axis];
+    return gridnetAxis(ctx, sessions.grid, sessions.gridOld, scan.luma, scan.w, scan.h, axis);
+  };
+  const X = await find('X');
+  const Y = await find('Y');
+  return X && Y ? locateOn({ ctx, sessions, image, scans, axes: { X, Y } }, opts) : null;
 }
 
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const { ctx, sessions, image } = search;
   const { setting } = ctx;
-  let axes = forceAxes(image, search.axes, opts.forceGeom ?? setting('LOC_FORCE_GEOM'));
-  if (!setting('STRIP_RESCUE_OFF') && !opts._p2x) axes = rescueStrip(ctx, image, axes);
+  let axes = forceAxes(search.scans, search.axes, opts.forceGeom ?? setting('LOC_FORCE_GEOM'));
+  if (!setting('STRIP_RESCUE_OFF') && !opts._p2x) axes = rescueStrip(ctx, search.scans, axes);
   let lattice = coverPicture(ctx, image, axes);
   const { X, Y } = lattice;
+  if (setting('GRIDCROP_EXPORT') && Math.max(X.count, Y.count) <= EXPORT_MAX) {
+    await exportCells(ctx, image, lattice).catch(() => {});
+  }
   if (X.count > GC || Y.count > GR) return { tooLarge: true, gc2: X.count, gr2: Y.count };
 
   const maskBox = await findMaskBox(sessions.bound, image, lattice);
   if (!maskBox) return null;
   let box = setting('BOUND_HEUR') ? await judgeEdges(search, lattice, maskBox, opts) : maskBox;
-  if (!setting('LINE_REFINE_OFF')) lattice = refitToLines(ctx, image, lattice, box);
+  if (!setting('LINE_REFINE_OFF')) lattice = refitToLines(ctx, search.scans, lattice, box);
   if (setting('BOUND_HEUR') && setting('LINE_EXT')) box = extendOverLines(image, lattice, box);
   const loc = cutOut(lattice, box);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
@@ -71,6 +82,7 @@ async function judgeEdges(
   const step = (pitch: number) => (fixed > 0 ? fixed : opts.fstepAdaptive ? adaptiveStep(pitch) : 2);
   const filled = createFillTest(image, lattice, step);
   const edges = moveEdgesToBeads(ctx, maskBox, lattice, filled);
+  if (ctx.setting('EDGE_DBG')) logEdgeCells(ctx.host, image, lattice, edges.box);
   if (!sessions.gridcrop || ctx.setting('GRIDCROP_OFF')) return edges.box;
   try {
     return await cropByModel(ctx, sessions.gridcrop, { image, lattice, filled, ...edges });

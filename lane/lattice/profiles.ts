@@ -16,19 +16,23 @@ export function projection(
   h: number,
   axis: Axis,
 ): [mean: Float64Array, grad: Float64Array, dark: Float64Array] {
-  const { size, step, acrossSize } = strides(axis, w, h);
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const mean = new Float64Array(size);
   const grad = new Float64Array(size);
   const dark = new Float64Array(size);
-  for (let y = 0, i = 0; y < h; y++) {
-    for (let x = 0; x < w; x++, i++) {
-      const at = axis === 'X' ? x : y;
-      const before = luma[at > 0 ? i - step : i];
-      const after = luma[at < size - 1 ? i + step : i];
+  for (let across = 0; across < acrossSize; across++) {
+    let i = across * acrossStep;
+    let before = luma[i];
+    let here = before;
+    for (let at = 0; at < size; at++) {
+      if (at < size - 1) i += step;
+      const after = luma[i];
       const edge = Math.abs(after - before) / 2;
-      mean[at] += luma[i];
+      mean[at] += here;
       grad[at] += edge;
-      if (edge > EDGE && luma[i] < DARK) dark[at]++;
+      if (edge > EDGE && here < DARK) dark[at]++;
+      before = here;
+      here = after;
     }
   }
   for (let i = 0; i < size; i++) {

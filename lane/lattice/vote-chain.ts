@@ -29,17 +29,28 @@ interface Vote {
   lattice: AxisLattice;
 }
 
+/** The vote on the strongest lines, of equals the one on the most. */
+const strongestOf = (votes: Vote[]): Vote =>
+  votes.reduce((best, vote) =>
+    vote.amplitude > best.amplitude || (vote.amplitude === best.amplitude && vote.count > best.count)
+      ? vote
+      : best,
+  );
+
 /** Lets the runs choose pitch and phase together, among pitches around and well above their median gap. */
 export function pitchPhaseVote(runs: number[], med: number, amps: number[]): AxisLattice {
   const votes = countVotes(runs, med, amps);
   if (!votes.length) return [med, 0];
-  votes.sort((a, b) => b.amplitude - a.amplitude || b.count - a.count);
-  let best = votes[0];
-  for (const vote of votes) {
-    // Nearly as strong lines, but many more of them: the first choice was a multiple of the pitch.
-    if (best.amplitude - vote.amplitude <= 0.03 && vote.count > 1.5 * best.count) best = vote;
+  let best = strongestOf(votes);
+  for (;;) {
+    // Nearly as strong lines, but many more of them: then the strongest ones lie on a multiple of the pitch.
+    const fuller = votes.filter(
+      ({ amplitude, count }) =>
+        amplitude < best.amplitude && best.amplitude - amplitude <= 0.03 && count > 1.5 * best.count,
+    );
+    if (!fuller.length) return refineFit(runs, best.lattice);
+    best = strongestOf(fuller);
   }
-  return refineFit(runs, best.lattice);
 }
 
 /** All lattices with at least three runs on them; once a complete one turns up, only complete ones. */

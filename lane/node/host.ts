@@ -1,4 +1,5 @@
-import { readFile, stat } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import * as ort from 'onnxruntime-node';
 import type { EngineHost } from '../core/host.ts';
@@ -7,13 +8,18 @@ import { decodeJPEG } from './jpeg.ts';
 import { decodeWithLibvips } from './libvips.ts';
 import { decodePNG } from './png.ts';
 
+const openModel = modelOpener(ort);
+
+/** Otherwise the model's threads wait for more work at full speed, and slow down all that comes between two runs. */
+const CALM_THREADS = { session: { intra_op: { allow_spinning: '0' } } };
+
 /** A server's process as the engine's surroundings. */
 export const nodeHost: EngineHost = {
   env: process.env,
   globals: globalThis as unknown as Record<string, unknown>,
   now: () => performance.now(),
   log: (line) => console.error(line),
-  openModel: modelOpener(ort),
+  openModel: (path, options) => openModel(path, { extra: CALM_THREADS, ...options }),
   files: {
     folder: fileURLToPath(new URL('../models', import.meta.url)),
     size: (path) =>
@@ -22,6 +28,10 @@ export const nodeHost: EngineHost = {
         () => null,
       ),
     readText: (path) => readFile(path, 'utf8'),
+    write: async (path, data) => {
+      await mkdir(dirname(path), { recursive: true });
+      await writeFile(path, data);
+    },
   },
   decoders: { jpeg: decodeJPEG, png: decodePNG, libvips: decodeWithLibvips },
 };

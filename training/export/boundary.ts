@@ -1,9 +1,10 @@
 import { createContext } from '../../lane/core/context.ts';
-import { luma709 } from '../../lane/image/luma.ts';
-import type { Lattice, LumaImage } from '../../lane/lattice/axis.ts';
+import type { PixelImage } from '../../lane/image/types.ts';
+import type { Axis, Lattice } from '../../lane/lattice/axis.ts';
 import { buildFeatures, GC } from '../../lane/lattice/features.ts';
 import { coverPicture } from '../../lane/lattice/full-lattice.ts';
 import { gridnetAxis } from '../../lane/lattice/gridnet.ts';
+import { scanAxis } from '../../lane/lattice/scan.ts';
 import { nodeHost } from '../../lane/node/host.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';
 import type { Chart } from '../charts/truth.ts';
@@ -20,10 +21,13 @@ const open = (name: string) =>
 const [grid, gridOld] = await Promise.all([open('gridnet_v5.onnx'), open('gridnet_v3.onnx')]);
 
 /** The lattice as the engine finds it, so that the model learns on the errors it will meet. */
-async function findLattice(image: LumaImage): Promise<Lattice | null> {
-  const { luma, w, h } = image;
-  const X = await gridnetAxis(ctx, grid, gridOld, luma, w, h, 'X');
-  const Y = await gridnetAxis(ctx, grid, gridOld, luma, w, h, 'Y');
+async function findLattice(image: PixelImage): Promise<Lattice | null> {
+  const find = (axis: Axis) => {
+    const { luma, w, h } = scanAxis(image, axis);
+    return gridnetAxis(ctx, grid, gridOld, luma, w, h, axis);
+  };
+  const X = await find('X');
+  const Y = await find('Y');
   return X && Y && coverPicture(ctx, image, { X, Y });
 }
 
@@ -38,7 +42,7 @@ function cellsBetween({ pitch, origin }: Lattice['X'], start: number, cells: num
 
 async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
   const { rgb, w, h } = picture;
-  const lattice = await findLattice({ ...picture, luma: luma709(rgb) });
+  const lattice = await findLattice(picture);
   if (!lattice) return null;
   const { X, Y } = lattice;
   if (X.count > GC || Y.count > GC) return null;

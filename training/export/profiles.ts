@@ -1,7 +1,7 @@
-import { luma709 } from '../../lane/image/luma.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Axis } from '../../lane/lattice/axis.ts';
 import { projection, resampleZ, SAMPLES } from '../../lane/lattice/profiles.ts';
+import { scanAxis } from '../../lane/lattice/scan.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';
 import type { Random } from '../charts/random.ts';
 import type { Chart } from '../charts/truth.ts';
@@ -15,8 +15,9 @@ interface Lines {
 }
 
 /** What the models see of one axis, after the place of its lines in samples and a pixel's size there. */
-function record({ rgb, w, h }: PixelImage, axis: Axis, { start, pitch, cells }: Lines): Uint8Array {
-  const profiles = projection(luma709(rgb), w, h, axis).map(resampleZ);
+function record(picture: PixelImage, axis: Axis, { start, pitch, cells }: Lines): Uint8Array {
+  const { luma, w, h } = scanAxis(picture, axis);
+  const profiles = projection(luma, w, h, axis).map(resampleZ);
   const pixel = (SAMPLES - 1) / ((axis === 'X' ? w : h) - 1);
   const values = new Float32Array(4 + 3 * SAMPLES);
   values.set([start * pixel, pitch * pixel, cells, pixel]);
