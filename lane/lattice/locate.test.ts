@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest';
+import { testCharts } from '../../training/charts/test-charts.ts';
+import { createContext, type EngineContext } from '../core/context.ts';
+import { getSessions } from '../core/model-sessions.ts';
+import { testContext } from '../core/testing.ts';
+import type { GridGeometry } from '../image/types.ts';
+import { nodeHost } from '../node/host.ts';
+import type { LocateOptions, RulerReaders } from './final-checks.ts';
+import { locate } from './locate.ts';
+import { SAMPLES } from './profiles.ts';
+import { answering, lookingModels, marks, paint, type Rgb, WHITE } from './testing.ts';
+
+test('the lattice of a drawn chart is found to half a pixel', async () => {
+  const ctx = createContext({ ...nodeHost, env: {} });
+  const models = await getSessions(ctx);
+  for (const { picture, truth } of testCharts(3, 'clean')) {
+    const found = await locate(ctx, models, picture.rgb, picture.w, picture.h);
+    const { cols, rows, originX, originY, pitchX, pitchY } = truth.lattice;
+    expect(found).toMatchObject({ cols, rows });
+    const { originX: x, originY: y, pitchX: px, pitchY: py } = found as GridGeometry;
+    expect(Math.max(Math.abs(x - originX), Math.abs(y - originY))).toBeLessThan(0.5);
+    expect(Math.max(Math.abs(px - pitchX) * cols, Math.abs(py - pitchY) * rows)).toBeLessThan(0.5);
+  }
+});
+
+const SIZE = 960;
+const START = 80;
+const CELL = 40;
+const BEAD: Rgb = [220, 60, 60];
+
+/** 20 × 20 beads with a printed code on each and white lines between them. */
+const chart = paint(SIZE, SIZE, (x, y) => {
+  const [u, v] = [(x - START) % CELL, (y - START) % CELL];
+  const outside = Math.min(x, y) < START || Math.max(x, y) >= SIZE - START;
+  if (outside || u < 2 || v < 2 || u === CELL - 1 || v === CELL - 1) return WHITE;
+  return u > 12 && u < 27 && v > 14 && v < 25 ? [20, 20, 20] : BEAD;
+});
+const inSamples = (pixels: number) => (pixels * SAMPLES) / SIZE;
+const find = (pitch: number, opts: LocateOptions = {}, ctx: EngineContext = testContext()) =>
+  locate(ctx, lookingModels(marks(inSamples(pitch), inSamples(START))), chart.rgb, SIZE, SIZE, opts);
+
+test('a pitch that cuts every bead in two is doubled', async () => {
+  const whole = {
+    cols: 20,
+    rows: 20,
+    pitchX: expect.closeTo(CELL, 1),
+    originX: expect.closeTo(START + 0.5, 0),
+  };
+  expect(await find(CELL / 2)).toMatchObject(whole);
+  expect(await find(CELL / 2, {}, testContext({ GRID_PITCH2X: '0' }))).toMatchObject({ cols: 40, rows: 40 });
+});
+
+test('an axis locked onto a multiple of the other one’s pitch takes that', async () => {
+  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
+  let axis = 0;
+  const wide = { prof: { data: marks(inSamples(3 * CELL), inSamples(START)), dims: [SAMPLES] } };
+  const { grid } = models;
+  models.grid = { run: (inputs) => (axis++ ? grid.run(inputs) : Promise.resolve(wide)) };
+  models.gridOld = models.grid;
+  expect(await locate(testContext(), models, chart.rgb, SIZE, SIZE)).toMatchObject({ cols: 20, rows: 20 });
+});
+
+test('more cells than the boundary model can judge are counted, an empty sheet has no lattice', async () => {
+  expect(await find(5.9)).toMatchObject({ tooLarge: true, gc2: 164, gr2: 164 });
+  const sheet = new Uint8Array(SIZE * SIZE * 3).fill(255);
+  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
+  expect(await locate(testContext(), models, sheet, SIZE, SIZE)).toBeNull();
+});
+
+test('given pitches replace the measured ones, their phases are found in the picture', async () => {
+  const expected = {
+    cols: 20,
+    rows: 20,
+    originX: expect.closeTo(START + 0.5, 0),
+    originY: expect.closeTo(START + 0.5, 0),
+  };
+  expect(await find(23, { forceGeom: [CELL, CELL] })).toMatchObject(expected);
+  expect(await find(23, { forceGeom: [CELL, CELL, START + 10 * CELL, START] })).toMatchObject(expected);
+});
+
+const withRulers = (rulers: RulerReaders): EngineContext => ({ ...testContext({ RULER_OCR: '1' }), rulers });
+const onRulers = { cols: 22, rows: 20, pitchX: CELL, pitchY: CELL, originX: START - CELL, originY: START };
+
+test('a lattice measured on the rulers holds, but never against a given one', async () => {
+  const ctx = withRulers({ rulerGeoFix: () => onRulers });
+  expect(await find(CELL, {}, ctx)).toMatchObject({ ...onRulers, phaseX: 0, rulerFixed: true });
+  expect(await find(CELL, { forceGeom: [CELL, CELL] }, ctx)).toMatchObject({ cols: 20 });
+});
+
+test.each<[string, Partial<GridGeometry>, object]>([
+  [
+    'another count',
+    { cols: 22, pitchX: 40, originX: 40 },
+    { cols: 22, rows: 20, rocrFixed: true, rulerFixed: false },
+  ],
+  ['the same lattice', { cols: 20, pitchX: 40, originX: 84 }, { cols: 20, rocrFixed: undefined }],
+  [
+    'a lattice a fifth of a cell off',
+    { rows: 20, pitchY: 40, originY: 88 },
+    { originY: 88, rulerFixed: true },
+  ],
+  ['another pitch', { cols: 22, pitchX: 43, originX: 40 }, { cols: 20, rocrFixed: undefined }],
+  ['cells outside the picture', { cols: 24, pitchX: 40, originX: 80 }, { cols: 20, rocrFixed: undefined }],
+])('numbers on the rulers that say %s', async (_, printed, expected) => {
+  const ctx = withRulers({
+    rulerGeoFix: () => {
+      throw new Error('no rulers');
+    },
+    rulerOcrRead: async () => printed,
+  });
+  const models = { ...lookingModels(marks(inSamples(CELL), inSamples(START))), chipDigitText: answering({}) };
+  expect({ rocrFixed: undefined, ...(await locate(ctx, models, chart.rgb, SIZE, SIZE)) }).toMatchObject(
+    expected,
+  );
+});
