@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { GC, GR } from './features.ts';
+import { boundaryFromMask } from './mask-box.ts';
+
+/** A mask whose cells left of and above the given sizes are inside the grid. */
+const block = (columns: number, rows: number, isInside = (_x: number, _y: number) => true) =>
+  Float32Array.from({ length: GC * GR }, (_, i) => {
+    const [x, y] = [i % GC, Math.floor(i / GC)];
+    return x < columns && y < rows && isInside(x, y) ? 3 : -3;
+  });
+
+test.each<[string, Float32Array, object | null]>([
+  ['a plain grid', block(40, 30), { X: [0, 39], Y: [0, 29] }],
+  ['the smallest grid', block(16, 16), { X: [0, 15], Y: [0, 15] }],
+  ['too few rows', block(40, 15), null],
+  ['one full row', block(GC, 1), null],
+  ['a gap inside', block(40, 30, (x) => x !== 20), { X: [0, 39], Y: [0, 29] }],
+  ['weak columns beside it', block(42, 40, (x, y) => x < 40 || y < 15), { X: [0, 41], Y: [0, 39] }],
+  ['columns too weak', block(42, 40, (x, y) => x < 40 || y < 14), { X: [0, 39], Y: [0, 39] }],
+])('the box of %s', (_, mask, box) => {
+  expect(boundaryFromMask(mask)).toEqual(box);
+});
