@@ -11,6 +11,10 @@ export function colorProgress({ list, done }: BeadingGuide) {
 export const _bdAllDone = ({ list, done }: BeadingGuide): boolean =>
   list.length > 0 && list.every(({ hex }) => done.has(hex));
 
+/** Whether anything has been beaded yet. */
+export const isBegun = ({ done, mark, block }: BeadingGuide): boolean =>
+  done.size + mark.set.size + block.done.size > 0;
+
 /** The next colour in the order of beading; null when all are done. */
 export const firstUndone = ({ list, done }: BeadingGuide): string | null =>
   list.find(({ hex }) => !done.has(hex))?.hex ?? null;

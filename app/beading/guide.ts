@@ -9,6 +9,7 @@ import { _bdFit, sizeBoard, startBoard } from './board.ts';
 import { _bdMirrorGeometry } from './board-geometry.ts';
 import { _bdAllDone, _bdStepColor, finishColor } from './flow.ts';
 import { _bdBindGestures } from './gestures.ts';
+import { keepProgress, startKeepingProgress } from './save.ts';
 import { _bd, applyProgress, beginGuide, createSession } from './session.ts';
 import { _bdStopEye, loadSettings, startSettingsPage } from './settings-page.ts';
 import { _bdCloseSheetIfAny, change, closeBdSheet, openBdSheet, startSheets } from './sheets.ts';
@@ -52,6 +53,7 @@ function closeBeadingPage(): void {
 
 /** The way back to where the user came from. */
 function exitBeadingPage(): void {
+  keepProgress();
   closeBeadingPage();
   const fromPhoto = beadingRun.__bdFromPhoto;
   beadingRun.__bdFromPhoto = false;
@@ -99,5 +101,6 @@ export function startBeadingGuide(): void {
   startSummary();
   startSettingsPage();
   _bdBindGestures();
+  startKeepingProgress();
   Object.assign(services, { openBeadingPage, exitBeadingPage, _bdCloseSheetIfAny });
 }

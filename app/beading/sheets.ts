@@ -3,12 +3,11 @@ import type { ColorEntry } from '../pattern/types.ts';
 import { beadColor, byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../shell/layers.ts';
-import { services } from '../shell/services.ts';
 import { _bdUpdateUI, showClock } from './bars.ts';
 import { _bdFit, _bdRender } from './board.ts';
-import { _bdTimerSecs } from './clock.ts';
 import { _bdRestart, colorProgress, moveColor, toggle } from './flow.ts';
-import { _bd, type BeadingGuide, collectProgress } from './session.ts';
+import { saveProgress } from './save.ts';
+import { _bd, type BeadingGuide } from './session.ts';
 import { openSettings } from './settings-page.ts';
 import { _bdShowSummary } from './summary.ts';
 import { blockSheet, guideLinesSheet, markSheet, type SheetActions } from './tool-sheets.ts';
@@ -117,9 +116,7 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
         _bdFit();
         myToast('已回到中心');
       })}
-      ${item('save', '保存当前图纸状态', () =>
-        services.saveBeadingState?.(collectProgress(bd, _bdTimerSecs(bd.timer))),
-      )}
+      ${item('save', '保存当前图纸状态', saveProgress)}
       ${item('rotate', '重来（清空进度/标记/计时）', restart)}
       ${item('move', bd.locked ? '解锁画布' : '锁定画布', () => change(() => (bd.locked = !bd.locked)), 'bdMoreLock')}
       ${item('check', '提前结束拼豆', () => {

@@ -136,11 +136,13 @@ test('a first save that fails half way is mended by the next, in the same drawin
   expect(store.restoreDrawingMeta(beadingRun.__bdDrawingTs ?? '')?.pixelData?.gridW).toBe(3);
 });
 
-test('a beading saved in the mirror opens from its card as it was left, and goes on in its drawing', async () => {
+test('a beading left in the mirror opens from its card as it was left, and goes on in its drawing', async () => {
+  press('#bdBack');
+  expect((await phone('listDrawings')).list).toEqual([]); // nothing was beaded
+  openGuide();
   press('#bdMirrorBtn');
   guide._bd.mark.set.add(0);
-  saveFromGuide();
-  press('#bdBack');
+  app.__appHandleBack?.();
   Object.assign(editor, { currentPixelData: null });
   services.showMyDrawingsPage?.();
   await vi.waitFor(() => expect(findAll('#myDrawingsPageGrid .badge')).toHaveLength(1));

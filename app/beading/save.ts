@@ -1,0 +1,22 @@
+import { beadingRun } from '../pattern/beading-run.ts';
+import { isLayerOpen } from '../shell/layers.ts';
+import { services } from '../shell/services.ts';
+import { _bdTimerSecs } from './clock.ts';
+import { isBegun } from './flow.ts';
+import { _bd, collectProgress } from './session.ts';
+
+export function saveProgress(): void {
+  services.saveBeadingState?.(collectProgress(_bd, _bdTimerSecs(_bd.timer)));
+}
+
+/** Nobody is asked on the way out, so what has been beaded is saved. A look at a new pattern leaves no drawing behind. */
+export function keepProgress(): void {
+  if (beadingRun.__bdDrawingTs !== null || isBegun(_bd)) saveProgress();
+}
+
+/** Phones end apps that have left the screen without a word. */
+export function startKeepingProgress(): void {
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden && isLayerOpen('bdPage')) keepProgress();
+  });
+}
