@@ -104,7 +104,7 @@ test('two fingers zoom the picture from where it is, within limits', () => {
     const touches = [0, distance].map(
       (clientX, identifier) => new app.Touch({ identifier, target: canvas, clientX, clientY: 300 }),
     );
-    canvas.dispatchEvent(new app.TouchEvent(type, { touches, cancelable: true }));
+    canvas.dispatchEvent(new app.TouchEvent(type, { touches, bubbles: true, cancelable: true }));
   };
   const fitted = canvas.getBoundingClientRect();
   fingers('touchstart', 50);

@@ -80,14 +80,15 @@ function showZoom(): void {
 const SMALLEST_SCALE = 0.05;
 const LARGEST_SCALE = 5;
 
-function bindPinch(canvas: HTMLCanvasElement): void {
+/** Fingers may lie beside a small picture too. */
+function bindPinch(screen: HTMLElement): void {
   let startDistance = 1;
   let startScale = 1;
   const isPinch = ({ touches }: TouchEvent) => inBodyState('perler-mode') && touches.length === 2;
   const distance = ({ touches: [one, other] }: TouchEvent) =>
     Math.max(1, Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY));
 
-  canvas.addEventListener(
+  screen.addEventListener(
     'touchstart',
     (event) => {
       if (!isPinch(event)) return;
@@ -96,7 +97,7 @@ function bindPinch(canvas: HTMLCanvasElement): void {
     },
     { passive: true },
   );
-  canvas.addEventListener(
+  screen.addEventListener(
     'touchmove',
     (event) => {
       if (!isPinch(event)) return;
@@ -115,6 +116,6 @@ export function startFullscreen(): void {
   onPress('perlerSaveBtn', () => {
     if (patternCanvas().width && patternCanvas().height) saveDrawing();
   });
-  bindPinch(patternCanvas());
+  bindPinch(byId('imageArea', HTMLElement));
   addEventListener('resize', fitCanvasToScreen);
 }
