@@ -124,8 +124,9 @@ function cardOf({ drawing, status, figures }: Card): TemplateResult {
         ${
           figures
             ? html`
-                <i class="ico ico-brush">🎨 </i>${figures.colors} <span class="bead"></span><span class="sign">◉ </span>${figures.beads}
-                <i class="ico ico-grid">▦ </i>${figures.size}`
+                <span><i class="ico ico-brush">🎨 </i>${figures.colors}</span>
+                <span><i class="bead sign">◉ </i>${figures.beads}</span>
+                <span><i class="ico ico-grid">▦ </i>${figures.size}</span>`
             : dwDateStr(mtime) || '图纸'
         }
       </span>
