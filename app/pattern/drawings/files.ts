@@ -4,10 +4,10 @@ import type { NativeBridges } from '../../shell/native.ts';
 /** Whether drawings are files of the phone. In a plain browser they lie in local storage. */
 export const USE_FILE_STORAGE = 'FileBridge' in globalThis;
 
-const text = v.optional(v.string());
+const text = v.nullish(v.string());
 const reply = v.object({
   ok: v.boolean(),
-  error: v.optional(v.string(), ''),
+  error: v.nullish(v.string(), ''),
   data: text,
   dataUrl: text,
   list: v.optional(
@@ -16,7 +16,7 @@ const reply = v.object({
         name: v.string(),
         path: v.string(),
         thumb: v.nullish(v.string(), null),
-        mtime: v.optional(v.number()),
+        mtime: v.fallback(v.optional(v.number()), undefined),
       }),
     ),
   ),

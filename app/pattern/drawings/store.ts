@@ -50,10 +50,10 @@ export function loadSavedDrawings(): SavedDrawing[] {
 
 const browserIndex = v.array(
   v.looseObject({
-    name: v.optional(v.string()),
-    title: v.optional(v.string(), ''),
-    thumb: v.optional(v.nullable(v.string()), null),
-    mtime: v.optional(v.number()),
+    name: v.fallback(v.optional(v.string()), undefined),
+    title: v.fallback(v.optional(v.string(), ''), ''),
+    thumb: v.fallback(v.nullish(v.string(), null), null),
+    mtime: v.fallback(v.optional(v.number()), undefined),
   }),
 );
 

@@ -3,10 +3,10 @@ import { loadPicture } from '../../shell/picture.ts';
 
 export const POLL_MS = 800;
 
-const stateSchema = v.object({ frame: v.optional(v.string()) });
+const stateSchema = v.object({ frame: v.nullish(v.string()) });
 
 /** The address of the picture that a phone casts now, if there is one. Rejects when the phone doesn't answer. */
-export async function askForFrame(address: string): Promise<string | undefined> {
+export async function askForFrame(address: string): Promise<string | null | undefined> {
   const reply = await fetch(address, { cache: 'no-store' });
   return v.parse(stateSchema, await reply.json()).frame;
 }
