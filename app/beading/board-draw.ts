@@ -54,11 +54,12 @@ export class BoardPainter {
     for (let y = visible.y0; y < visible.y1; y++) {
       for (let x = visible.x0; x < visible.x1; x++) {
         if (!marked(x, y)) continue;
-        const [sx, sy] = [left(bd.ox + x), top(bd.oy + y)];
-        if (withTick) this.ticks.draw(context, 'tick', sx, sy);
-        else {
-          while (x + 1 < visible.x1 && marked(x + 1, y)) x++;
-          context.fillRect(sx, sy, left(bd.ox + x + 1) - sx, top(bd.oy + y + 1) - sy);
+        const from = x;
+        while (x + 1 < visible.x1 && marked(x + 1, y)) x++;
+        const [sx, sy] = [left(bd.ox + from), top(bd.oy + y)];
+        context.fillRect(sx, sy, left(bd.ox + x + 1) - sx, top(bd.oy + y + 1) - sy);
+        for (let at = from; withTick && at <= x; at++) {
+          this.ticks.draw(context, 'tick', left(bd.ox + at), sy);
         }
       }
     }
@@ -145,8 +146,6 @@ function _bdDrawGuides(context: Context, bd: BeadingGuide): void {
 }
 
 function paintTick(context: Context, _key: string, side: number): void {
-  context.fillStyle = `rgba(${DONE},0.55)`;
-  context.fillRect(0, 0, side, side);
   context.strokeStyle = '#ffffff';
   context.lineWidth = Math.max(1, 0.12 * side);
   context.lineCap = 'round';
@@ -182,12 +181,13 @@ function _bdDrawRulers({ context, width, height }: Surface, bd: BeadingGuide): v
   context.textAlign = 'center';
   context.textBaseline = 'middle';
 
+  const placeOf = (before: boolean, pan: number, length: number) =>
+    clamp(before ? PAD * cp + pan - RULER : (PAD + board) * cp + pan, 0, length - RULER);
   const ruler = (across: boolean, before: boolean) => {
     const [pan, length, crossPan, depth] = across ? [panX, width, panY, height] : [panY, height, panX, width];
     const [from, to] = [Math.max(0, PAD * cp + pan), Math.min(length, (PAD + board) * cp + pan)];
     if (to <= from) return;
-    const edge = before ? PAD * cp + crossPan - RULER : (PAD + board) * cp + crossPan;
-    const at = clamp(edge, 0, depth - RULER);
+    const at = placeOf(before, crossPan, depth);
     const bar: Bar = across ? [from, at, to - from, RULER] : [at, from, RULER, to - from];
     context.fillStyle = 'rgba(255,255,255,0.92)';
     context.fillRect(...bar);
@@ -195,13 +195,15 @@ function _bdDrawRulers({ context, width, height }: Surface, bd: BeadingGuide): v
     context.lineWidth = 0.5;
     context.strokeRect(...bar);
 
+    // Where two rulers cross, numbers of both would mix.
+    const [least, most] = [placeOf(true, pan, length) + RULER, placeOf(false, pan, length)];
     context.fillStyle = '#666';
     const step = rulerStep(cp, across ? 28 : 20);
     const first = Math.max(1, Math.floor(-pan / cp - PAD) + 1);
     const last = Math.min(board, Math.ceil((length - pan) / cp - PAD));
     for (let peg = Math.ceil(first / step) * step; peg <= last; peg += step) {
       const place = (PAD + peg - 0.5) * cp + pan;
-      if (place <= from || place >= to) continue;
+      if (place <= least || place >= most) continue;
       if (across) context.fillText(String(peg), place, at + RULER / 2);
       else writeTurned(context, String(peg), at + RULER / 2, place, before ? -1 : 1);
     }
