@@ -17,6 +17,8 @@ function enterKeystoneCalibration(): void {
   if (keystone.isCalibrating) return;
   keystone.isCalibrating = true;
   savedCorners = keystone.corners;
+  // The corners of a picture that was zoomed may lie outside the window, where no finger reaches them.
+  services.fitCanvasToScreen?.();
   if (!savedCorners || !keystone.home) {
     keystone.home = shownCorners();
     storeHome();

@@ -62,8 +62,14 @@ test('saved corners outlive the app, a cancelled change does not, and the way ho
   await showPicture(app);
   expect(localStorage.getItem('zqlt_keystone')).toBeNull(); // a new picture starts flat
   const flat = find('#pixelCanvas').style.transform;
+  const { fullscreen }: typeof import('../../pattern/fullscreen/state.ts') = await app.eval(
+    `import('/app/pattern/fullscreen/state.ts')`,
+  );
+  fullscreen.perlerScale = 5;
+  find('#panReset').click();
   find('#keystoneBtn').click();
-  const { left, top } = find('#kh2').getBoundingClientRect();
+  const { left, top, right } = find('#kh2').getBoundingClientRect();
+  expect(right).toBeLessThan(app.innerWidth); // within reach, though the picture was larger than the window
   await drag([left + 26, top + 26], [left, top]);
   find('#keystoneCancelBtn').click();
   expect(find('#pixelCanvas').style.transform).toBe(flat);
