@@ -44,7 +44,9 @@ export async function checkLattice(
   const depth = opts._p2x ?? 0;
   const attempt = async <Answer>(tag: string, check: () => Answer): Promise<Awaited<Answer> | null> => {
     try {
-      return await check();
+      const answer = await check();
+      trace(ctx, tag, () => JSON.stringify(answer ?? 'nothing'));
+      return answer;
     } catch (error) {
       trace(ctx, tag, () => `failed: ${error}`);
       return null;
@@ -53,7 +55,7 @@ export async function checkLattice(
 
   if (setting('GRID_PITCH2X') && depth < 2 && (!opts.forceGeom || depth > 0)) {
     const corrected = await attempt('PITCH2X', () => {
-      const axes = pitch2xGuard(ctx, image, loc);
+      const axes = pitch2xGuard(image, loc);
       const forceGeom = axes && [axes.X[0], axes.Y[0], axes.X[1], axes.Y[1]];
       return forceGeom && locateAgain({ ...opts, forceGeom, _p2x: depth + 1 });
     });

@@ -1,4 +1,3 @@
-import { type EngineContext, trace } from '../core/context.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { fold, upperMedian } from '../math/numeric.ts';
 import { type AxisCells, type AxisLattice, other, type PerAxis } from './axis.ts';
@@ -11,11 +10,7 @@ import { borderSeries, rulerTicks, type Suspect, scan2P } from './half-pitch-sig
  * characters looks like a grid line. Answers the corrected lattice of both axes, or null when nothing is
  * wrong. Each sign alone has its traps, so an axis only changes when independent ones agree.
  */
-export function pitch2xGuard(
-  ctx: EngineContext,
-  image: PixelImage,
-  loc: GridGeometry,
-): PerAxis<AxisLattice> | null {
+export function pitch2xGuard(image: PixelImage, loc: GridGeometry): PerAxis<AxisLattice> | null {
   const grid = gridOf(loc);
   const suspects = { X: { image, axis: 'X', grid }, Y: { image, axis: 'Y', grid } } as const;
   const doubled = { X: checkAxis(suspects.X), Y: checkAxis(suspects.Y) };
@@ -23,7 +18,6 @@ export function pitch2xGuard(
   // Cells are square: if one axis was wrong, a pitch half as wide on the other is wrong too.
   doubled.Y ??= followSibling(suspects.Y, doubled.X);
   doubled.X ??= followSibling(suspects.X, doubled.Y);
-  trace(ctx, 'PITCH2X', () => JSON.stringify(doubled));
   const unchanged = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, fold(origin, pitch)];
   return { X: doubled.X ?? unchanged(grid.X), Y: doubled.Y ?? unchanged(grid.Y) };
 }
@@ -35,12 +29,12 @@ function checkAxis(suspect: Suspect): AxisLattice | null {
   const parity = parityPhase(suspect);
   const ticks = rulerTicks(suspect);
   const ratio = ticks && ticks.count >= 6 ? count / ticks.count : null;
-  const cellsPerTick2 = ratio !== null && ratio >= 1.7 && ratio <= 2.3;
-  if (parity !== null) return ratio === null || cellsPerTick2 ? ifOneCodeEach(suspect, parity) : null;
-  return cellsPerTick2 ? (scannedLattice(suspect, 0.1) ?? untouchedLattice(suspect)) : null;
+  const twoPerTick = ratio !== null && ratio >= 1.7 && ratio <= 2.3;
+  if (parity !== null) return ratio === null || twoPerTick ? ifOneCodeEach(suspect, parity) : null;
+  return twoPerTick ? (scannedLattice(suspect, 0.1) ?? untouchedLattice(suspect)) : null;
 }
 
-/** The doubled lattice of an axis whose sibling was doubled to `siblingPitch`; weaker signs are enough here. */
+/** The doubled lattice of an axis whose sibling was doubled; weaker signs are enough here. */
 function followSibling(suspect: Suspect, sibling: AxisLattice | null): AxisLattice | null {
   const ratio = sibling ? sibling[0] / suspect.grid[suspect.axis].pitch : 0;
   if (ratio < 1.8 || ratio > 2.25) return null;

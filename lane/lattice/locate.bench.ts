@@ -23,7 +23,8 @@ const VARIANTS: Record<string, Record<string, string>> = {
   'without the refit to printed lines': { LINE_REFINE_OFF: '1' },
   'without the half-pitch guard': { GRID_PITCH2X: '0' },
   'without the rescue of strips': { STRIP_RESCUE_OFF: '1' },
-  'edges moved to beads, second box model': { BOUND_HEUR: '1' },
+  'without the second box model': { GRIDCROP_OFF: '1' },
+  'answering the box moved to the beads': { BOUND_HEUR: '1' },
 };
 
 /** Charts of 16 to 150 cells a side that fit the boundary model's canvas with their margins. */

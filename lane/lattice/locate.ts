@@ -50,7 +50,9 @@ export async function locate(
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const { ctx, sessions, image } = search;
   const { setting } = ctx;
-  let axes = forceAxes(search.scans, search.axes, opts.forceGeom ?? setting('LOC_FORCE_GEOM'));
+  const forced = opts.forceGeom ?? setting('LOC_FORCE_GEOM');
+  if (forced.length) trace(ctx, 'LOC_FORCE', () => forced.join());
+  let axes = forceAxes(search.scans, search.axes, forced);
   if (!setting('STRIP_RESCUE_OFF') && !opts._p2x) axes = rescueStrip(ctx, search.scans, axes);
   let lattice = coverPicture(ctx, image, axes);
   const { X, Y } = lattice;
@@ -61,18 +63,19 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
 
   const maskBox = await findMaskBox(sessions.bound, image, lattice);
   if (!maskBox) return null;
-  let box = setting('BOUND_HEUR') ? await judgeEdges(search, lattice, maskBox, opts) : maskBox;
-  if (!setting('LINE_REFINE_OFF')) lattice = refitToLines(ctx, search.scans, lattice, box);
-  if (setting('BOUND_HEUR') && setting('LINE_EXT')) box = extendOverLines(image, lattice, box);
-  const loc = cutOut(lattice, box);
+  trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
+  let box = await findPrintedBox(search, lattice, maskBox, opts);
+  if (!setting('LINE_REFINE_OFF')) {
+    lattice = refitToLines(ctx, search.scans, lattice, box);
+    if (setting('LINE_EXT')) box = extendOverLines(image, lattice, box);
+  }
+  // That box tells well where lines are printed, but is misled by blank rows inside a figure and by tinted paper.
+  const loc = cutOut(lattice, setting('BOUND_HEUR') ? box : maskBox);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
 
-/**
- * The boundary model's box, its edges moved to where beads begin and judged by a second model. An experiment:
- * blank rows inside a figure and tinted paper mislead it more often than the boundary model errs.
- */
-async function judgeEdges(
+/** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */
+async function findPrintedBox(
   { ctx, sessions, image }: Search,
   lattice: Lattice,
   maskBox: Box,
