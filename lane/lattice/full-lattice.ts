@@ -23,6 +23,8 @@ function phaseFinder({ luma, w, h }: AxisScan, axis: Axis) {
   };
 }
 
+type PhaseFinder = ReturnType<typeof phaseFinder>;
+
 /** Two pitches, perhaps with two phases, in place of what the axis models found. */
 export function forceAxes(
   scans: PerAxis<AxisScan>,
@@ -38,40 +40,52 @@ export function forceAxes(
   };
 }
 
-/** Cells are nearly square: an axis much wider than the other has locked onto a multiple of its pitch. */
+/** Cells are nearly square. When the axes differ much, one of them has locked onto a multiple or part of its pitch. */
 export function rescueStrip(
   ctx: EngineContext,
   scans: PerAxis<AxisScan>,
   axes: PerAxis<AxisLattice>,
 ): PerAxis<AxisLattice> {
   const big: Axis = axes.X[0] > axes.Y[0] ? 'X' : 'Y';
+  const small = other(big);
   const [pitchBig] = axes[big];
-  const [pitchSmall] = axes[other(big)];
-  const ratio = pitchBig / pitchSmall;
-  if (!(ratio > 1.25)) return axes;
-  const phaseOf = phaseFinder(scans[big], big);
-  const lattice = finerLattice(ctx, phaseOf, pitchBig, pitchSmall) ?? axes[big];
-  trace(ctx, 'STRIP', () => `${big} ${axes[big]} -> ${lattice}`);
-  return { ...axes, [big]: lattice };
+  const [pitchSmall] = axes[small];
+  if (!(pitchBig / pitchSmall > 1.25)) return axes;
+  const coarser = coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
+  const finer = coarser ? null : finerLattice(ctx, phaseFinder(scans[big], big), pitchBig, pitchSmall);
+  trace(ctx, 'STRIP', () => `${JSON.stringify(axes)}: ${small} ${coarser}, ${big} ${finer}`);
+  return { ...axes, [small]: coarser ?? axes[small], [big]: finer ?? axes[big] };
 }
 
+/** How often the small pitch goes into the big one, if it does so nearly without rest. */
+function wholeRatio(pitchBig: number, pitchSmall: number): number | null {
+  const ratio = pitchBig / pitchSmall;
+  const whole = Math.round(ratio);
+  return whole >= 2 && whole <= 16 && Math.abs(ratio - whole) / whole < 0.06 ? whole : null;
+}
+
+/** For the axis with the small pitch: printed codes can look like grid lines between the real ones, but less surely. */
+function coarserLattice(phaseOf: PhaseFinder, pitchBig: number, pitchSmall: number): AxisLattice | null {
+  const whole = wholeRatio(pitchBig, pitchSmall);
+  if (whole !== 2 && whole !== 3) return null;
+  const coarse = phaseOf(pitchBig);
+  return coarse.hits > phaseOf(pitchSmall).hits ? [pitchBig, coarse.phase] : null;
+}
+
+/** For the axis with the big pitch: it can have missed lines that are there. */
 function finerLattice(
   { setting }: EngineContext,
-  phaseOf: ReturnType<typeof phaseFinder>,
+  phaseOf: PhaseFinder,
   pitchBig: number,
   pitchSmall: number,
 ): AxisLattice | null {
-  const ratio = pitchBig / pitchSmall;
-  const whole = Math.round(ratio);
-  const small = phaseOf(pitchSmall);
-  const bigHits = phaseOf(pitchBig).hits;
-  if (whole >= 2 && whole <= 16 && Math.abs(ratio - whole) / whole < 0.06) {
-    return small.hits >= 0.5 * bigHits ? [pitchSmall, small.phase] : null;
-  }
-  if (!setting('GRID_ASPECT') || ratio < 1.8) return null;
-  if (!(small.hits >= setting('GRID_ASPECT_FIT') * bigHits)) return null;
+  const fine = phaseOf(pitchSmall);
+  const { hits } = phaseOf(pitchBig);
+  if (wholeRatio(pitchBig, pitchSmall)) return fine.hits >= 0.5 * hits ? [pitchSmall, fine.phase] : null;
+  if (!setting('GRID_ASPECT') || pitchBig / pitchSmall < 1.8) return null;
+  if (!(fine.hits >= setting('GRID_ASPECT_FIT') * hits)) return null;
   // The picture was stretched: look for the pitch around that of the other axis.
-  let best = { pitch: pitchSmall, ...small };
+  let best = { pitch: pitchSmall, ...fine };
   for (let percent = -8; percent <= 8; percent += 2) {
     const pitch = pitchSmall * (1 + percent / 100);
     const candidate = phaseOf(pitch);

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { testCharts } from '../../training/charts/test-charts.ts';
 import { createContext, type EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
+import type { ModelSession } from '../core/sessions.ts';
 import { testContext } from '../core/testing.ts';
 import type { GridGeometry } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
@@ -50,15 +51,24 @@ test('a pitch that cuts every bead in two is doubled', async () => {
   expect(await find(CELL / 2, {}, testContext({ GRID_PITCH2X: '0' }))).toMatchObject({ cols: 40, rows: 40 });
 });
 
-test('an axis locked onto a multiple of the other one’s pitch takes that', async () => {
-  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
-  let axis = 0;
-  const wide = { prof: { data: marks(inSamples(3 * CELL), inSamples(START)), dims: [SAMPLES] } };
-  const { grid } = models;
-  models.grid = { run: (inputs) => (axis++ ? grid.run(inputs) : Promise.resolve(wide)) };
-  models.gridOld = models.grid;
-  expect(await locate(testContext(), models, chart.rgb, SIZE, SIZE)).toMatchObject({ cols: 20, rows: 20 });
-});
+test.each([3 * CELL, CELL / 2])(
+  'an axis that seems to repeat every %i pixels follows the other one',
+  async (pitch) => {
+    const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
+    const misled = lookingModels(marks(inSamples(pitch), inSamples(START)));
+    let runs = 0;
+    // The first two runs are for the columns.
+    const grid: ModelSession = { run: (inputs) => (runs++ < 2 ? misled : models).grid.run(inputs) };
+    const found = await locate(
+      testContext({ GRID_PITCH2X: '0' }),
+      { ...models, grid, gridOld: grid },
+      chart.rgb,
+      SIZE,
+      SIZE,
+    );
+    expect(found).toMatchObject({ cols: 20, rows: 20 });
+  },
+);
 
 test('more cells than the boundary model can judge are counted, an empty sheet has no lattice', async () => {
   expect(await find(5.9)).toMatchObject({ tooLarge: true, gc2: 164, gr2: 164 });
