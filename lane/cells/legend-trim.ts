@@ -5,8 +5,8 @@ import type { CellCodes } from './read.ts';
 /** A legend has at most this many rows. */
 export const MAX_LEGEND_ROWS = 24;
 
-/** A legend's block may reach over a few cells. */
-const MAX_REPEATS = 3;
+/** A legend’s block may reach over two cells. */
+const MAX_REPEATS = 2;
 
 /** The grid that a run works on from its cell read to its answer. */
 export interface TrimmedGrid {

@@ -3,6 +3,7 @@ import type { EngineContext } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
+import { voteByColour } from './colour-vote.ts';
 import { isBlank } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf, scoreCells } from './model.ts';
@@ -89,6 +90,7 @@ export async function recognizeCells(
   const wmBlanks = await mainRead(ctx, model, read, Boolean(wm), pitch);
   if (sessHi && getCell64) await reread(ctx, read, sessHi, getCell64);
   await veto(ctx, read);
+  voteByColour(read);
   if (!wm) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
     recodeByColour(read);
