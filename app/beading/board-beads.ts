@@ -34,8 +34,10 @@ function _bdVivid(hex: string): string {
   return `#${channels.map((value) => Math.min(Math.max(value, 0), 255).toString(16).padStart(2, '0')).join('')}`;
 }
 
+export const DARK_INK = '#1f2328';
+
 /** The colour of text that reads on a bead. */
-export const _bdTextColor = (hex: string): string => (luma(...hexToRgb(hex)) > 150 ? '#1f2328' : '#ffffff');
+export const _bdTextColor = (hex: string): string => (luma(...hexToRgb(hex)) > 150 ? DARK_INK : '#ffffff');
 
 /**
  * Where the board's cells lie on the surface, in whole device pixels: they keep their distances while the board moves,

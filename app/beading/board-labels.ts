@@ -1,4 +1,4 @@
-import { _bdTextColor, cellRaster, type Surface, type Written } from './board-beads.ts';
+import { _bdTextColor, cellRaster, DARK_INK, type Surface, type Written } from './board-beads.ts';
 import { type Area, countBeads, overlap } from './board-geometry.ts';
 import type { BeadingGuide } from './session.ts';
 import { MovingLayer, SpriteSheet } from './sprites.ts';
@@ -30,9 +30,11 @@ export class LabelLayer {
 
   draw({ context, ratio }: Surface, bd: BeadingGuide, written: Written, zooming: boolean): void {
     const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
+    const { hexGrid, mirrored, scale, currentHex, showCode, countMode } = bd;
     const { on, active, bw, bh, dir } = bd.block;
-    const counted = bd.countMode > 0 && on && active >= 0 && [active, bw, bh, dir].join();
-    const of = [bd.hexGrid, bd.mirrored, bd.scale, bd.currentHex, bd.showCode, bd.countMode, counted];
+    const { set: ticked } = bd.mark;
+    const counted = countMode > 0 && on && active >= 0 && [active, bw, bh, dir].join();
+    const of = [hexGrid, mirrored, scale, currentHex, showCode, countMode, counted, ticked, ticked.size];
     context.setTransform(1, 0, 0, 1, 0, 0);
     this.layer.draw(context, zooming ? null : of, place, (target, area) => {
       const { x0, y0, x1, y1 } = cellsIn(area);
@@ -51,23 +53,24 @@ export class LabelLayer {
 function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[] {
   const labels: CellLabel[] = [];
   const numbered = new Set<number>();
-  const ink = new Map(bd.list.map(({ hex }) => [hex, _bdTextColor(hex)]));
+  const inks = new Map(bd.list.map(({ hex }) => [hex, _bdTextColor(hex)]));
+  // White would be lost on a tick.
+  const ink = (x: number, y: number) =>
+    bd.mark.set.has(y * bd.gw + x) ? DARK_INK : inks.get(bd.hexGrid[y][x] ?? '');
   if (bd.countMode && bd.scale >= NUMBERS_FROM) {
     countBeads(bd, area, (x, y, number) => {
       numbered.add(y * bd.gw + x);
-      labels.push({ x, y, key: `number|${ink.get(bd.hexGrid[y][x] ?? '')}|${number}` });
+      labels.push({ x, y, key: `number|${ink(x, y)}|${number}` });
     });
   }
   if (!bd.showCode || bd.scale < CODES_FROM) return labels;
-  const codes = new Map<string, string>();
-  for (const { hex, name } of bd.list) {
-    const dimmed = bd.currentHex !== null && hex !== bd.currentHex;
-    if (!dimmed || written.dimmed) codes.set(hex, `code|${dimmed ? DIMMED_INK : ink.get(hex)}|${name}`);
-  }
   for (let y = area.y0; y < area.y1; y++) {
     for (let x = area.x0; x < area.x1; x++) {
-      const key = codes.get(bd.hexGrid[y][x] ?? '');
-      if (key && !numbered.has(y * bd.gw + x)) labels.push({ x, y, key });
+      const color = bd.cmap.get(bd.hexGrid[y][x] ?? '');
+      if (!color || numbered.has(y * bd.gw + x)) continue;
+      const dimmed = bd.currentHex !== null && color.hex !== bd.currentHex;
+      if (dimmed && !written.dimmed) continue;
+      labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : ink(x, y)}|${color.name}` });
     }
   }
   return labels;
