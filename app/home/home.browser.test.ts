@@ -36,7 +36,7 @@ test('blank space takes a photo, but never on the home tab', async () => {
   await vi.waitFor(() => expect(find('#statSize').textContent).toMatch(/^32×/));
 
   find('[data-tab=my]').click();
-  expect(find('.app-container').hidden).toBe(true);
+  expect(find('#photoUploadPanel').checkVisibility()).toBe(true);
   find('[data-tab=home]').click();
   expect(app.document.body.className).toBe('revealed home-mode home-tab');
   expect(app.__appHandleBack?.()).toBe(false);

@@ -3,6 +3,7 @@ import { processImage } from '../pattern/editor/convert.ts';
 import { editor } from '../pattern/state.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
+import { openArea } from '../shell/feedback.ts';
 import { services } from '../shell/services.ts';
 
 /** Runs an entry unless another one has just been pressed, so that a double tap opens one thing. */
@@ -17,10 +18,10 @@ const pickFor = (use: (file: File) => unknown) => albumPickAsFile((file) => file
 const PANELS: Record<string, () => void> = {
   recognizePanel: () => services.openBpSrcPage?.(),
   photoUploadPanel: () => unlessJustPressed(() => services.openPhotoPage?.()),
-  calligraphyPanel: () => services.openCalligraphyPage?.(),
-  filterPanel: () => services.openDrawPage?.(),
-  communityPanel: () => services.openCommunity?.(),
-  gridHelperPanel: () => services.openGridPage?.(),
+  calligraphyPanel: () => openArea(services.openCalligraphyPage),
+  filterPanel: () => openArea(services.openDrawPage),
+  communityPanel: () => openArea(services.openCommunity),
+  gridHelperPanel: () => openArea(services.openGridPage),
   pixelUploadPanel: () => unlessJustPressed(() => pickFor((file) => services.processPixelImage?.(file))),
 };
 

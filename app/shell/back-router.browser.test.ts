@@ -30,6 +30,11 @@ test('each press closes one layer, topmost first, and only the clean home tab le
   expect(document.body.className).toContain('home-tab');
 });
 
+test('long work neither loses the page under it nor the app', () => {
+  addLayers('photoPage', 'loadingOverlay');
+  expect([back(), open()]).toEqual([true, ['photoPage', 'loadingOverlay']]);
+});
+
 test('leaving a picture ends on the clean home even when leaving fails or draws it again', () => {
   document.body.classList.add('perler-mode', 'has-canvas');
   document.body.classList.remove('home-tab');

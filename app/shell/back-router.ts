@@ -37,6 +37,8 @@ const LAYERS: CloseTop[] = [
   layer('bdSettingsPage'),
   () => services._bdCloseSheetIfAny?.(),
   layer('bdPage', 'exitBeadingPage'),
+  // What runs now can't be broken off; leaving the app would lose it.
+  () => isLayerOpen('loadingOverlay'),
   layer('phPickMask'),
   layer('dwPresetMask'),
   layer('dwColorMask'),

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { byId } from './dom.ts';
+import { closeLayer, closeOnTapBeside } from './layers.ts';
 
 const TOAST_SHOWN_MS = 1500;
 const TOAST_FADES_MS = 300;
@@ -13,6 +14,12 @@ export function myToast(text: string): void {
   document.body.append(toast);
   setTimeout(() => toast.classList.add('fading'), TOAST_SHOWN_MS);
   setTimeout(() => toast.remove(), TOAST_SHOWN_MS + TOAST_FADES_MS);
+}
+
+/** Opens a page of another area. One that the app lacks says so: a press that does nothing looks broken. */
+export function openArea(open: (() => void) | undefined): void {
+  if (open) open();
+  else myToast('敬请期待');
 }
 
 /** Shows the shared bottom sheet with this content, in place of what it held before. */
@@ -29,12 +36,9 @@ export const sheetTitle = (title: string, onClose?: () => void) => html`
   </header>`;
 
 export function closeMyOverlay(): void {
-  byId('myOverlay', HTMLDivElement).classList.remove('active');
+  closeLayer('myOverlay');
 }
 
 export function startFeedback(): void {
-  const overlay = byId('myOverlay', HTMLDivElement);
-  overlay.addEventListener('click', (event) => {
-    if (event.target === overlay) closeMyOverlay();
-  });
+  closeOnTapBeside('myOverlay');
 }

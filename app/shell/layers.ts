@@ -9,3 +9,10 @@ export function isLayerOpen(id: string): boolean {
 export function closeLayer(id: string): void {
   document.getElementById(id)?.classList.remove(...OPEN_STATES);
 }
+
+/** A tap beside a sheet, on the dimmed page around it, closes it. */
+export function closeOnTapBeside(maskId: string): void {
+  document.getElementById(maskId)?.addEventListener('click', ({ target, currentTarget }) => {
+    if (target === currentTarget) closeLayer(maskId);
+  });
+}

@@ -29,7 +29,6 @@ export interface Services {
   phEditClose(): void;
   /** Reads a picture that is a bead pattern already, block by block. */
   processPixelImage(file: File): void;
-  closeColorPicker(): void;
   /** Saves how far the beading has come, with its pattern. */
   saveBeadingState(progress: BeadingProgress): void;
   renderMyDrawings(): void;
@@ -98,7 +97,6 @@ export interface Services {
   /** With its text and preview emptied. */
   openCalligraphyPage(): void;
   closeCalligraphyPage(): void;
-  processFilterImage(file: File): void;
   exitFilter(): void;
   renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
   applyFilterRender(filter: FilterKind): void;

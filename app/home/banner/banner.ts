@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import type { CommunityItem } from '../../community/detail.ts';
 import { byId } from '../../shell/dom.ts';
+import { openArea } from '../../shell/feedback.ts';
 import { services } from '../../shell/services.ts';
 import { loadBanners } from './list.ts';
 
@@ -52,8 +53,13 @@ function showBanners(): void {
   startTurning();
 }
 
+function openPattern(item: CommunityItem): void {
+  const open = services.__cmlOpenDetailById;
+  openArea(open && (() => open(item.id, item)));
+}
+
 const slide = (item: CommunityItem) => html`
-  <button class="slide" @click=${() => services.__cmlOpenDetailById?.(item.id, item)}>
+  <button class="slide" @click=${() => openPattern(item)}>
     <span class="tag">今日推荐</span>
     <b>${item.title || '精选图纸'}</b>
     <span class="line">点击查看 · 开始拼制${sizeText(item)}</span>

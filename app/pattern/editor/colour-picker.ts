@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
-import { closeLayer } from '../../shell/layers.ts';
+import { closeLayer, closeOnTapBeside } from '../../shell/layers.ts';
 import { editor } from '../state.ts';
 import type { BeadCell } from '../types.ts';
 import { replaceColors } from './recolour.ts';
@@ -32,4 +32,5 @@ const close = (): void => closeLayer('colorPickerOverlay');
 export function startColourPicker(): void {
   onPress('colorPickerClose', close);
   onPress('colorPickerCancel', close);
+  closeOnTapBeside('colorPickerOverlay');
 }

@@ -1,5 +1,5 @@
 import { byId, onPress } from '../../shell/dom.ts';
-import { closeLayer } from '../../shell/layers.ts';
+import { closeLayer, closeOnTapBeside } from '../../shell/layers.ts';
 import { mergeAllBelowThreshold } from './recolour.ts';
 
 const USUAL_THRESHOLD = 3;
@@ -17,6 +17,7 @@ export function startMergeDialog(): void {
   const close = () => closeLayer('mergeDialog');
   onPress('mergeLessBtn', openMergeDialog);
   onPress('mergeDialogCancel', close);
+  closeOnTapBeside('mergeDialog');
   onPress('mergeDialogConfirm', () => {
     close();
     mergeAllBelowThreshold(readThreshold(byId('mergeThresholdInput', HTMLInputElement)));

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
-import { closeLayer } from '../../shell/layers.ts';
+import { closeLayer, closeOnTapBeside } from '../../shell/layers.ts';
 
 /** The editor's selects that the page offers as sheets of big buttons. */
 const PICK_MAP = {
@@ -39,9 +39,6 @@ export function startPickSheet(onPicked: () => void): void {
       .querySelector(`#photoPage [data-pick=${key}]`)
       ?.addEventListener('click', () => openPickSheet(key, onPicked));
   }
-  const mask = byId('phPickMask', HTMLElement);
-  mask.addEventListener('click', ({ target }) => {
-    if (target === mask) closeLayer('phPickMask');
-  });
+  closeOnTapBeside('phPickMask');
   onPress('phPickCancel', () => closeLayer('phPickMask'));
 }

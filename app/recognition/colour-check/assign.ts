@@ -3,6 +3,7 @@ import { editor } from '../../pattern/state.ts';
 import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
+import { closeOnTapBeside } from '../../shell/layers.ts';
 import { _cc } from './state.ts';
 
 const MOST_RECENT = 10;
@@ -112,7 +113,5 @@ export function startAssignSheet(replaceSelected: (bead: BeadCell) => void): voi
   assign = replaceSelected;
   searchField().addEventListener('input', show);
   onPress('ccAssignClose', ccAssignCloseAll);
-  mask().addEventListener('click', (event) => {
-    if (event.target === mask()) ccAssignCloseAll();
-  });
+  closeOnTapBeside('ccAssignMask');
 }

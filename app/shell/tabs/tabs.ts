@@ -1,5 +1,6 @@
 import { isEditing, setBodyState } from '../body-state.ts';
 import { byId, findById } from '../dom.ts';
+import { openArea } from '../feedback.ts';
 import { closeLayer } from '../layers.ts';
 import { services } from '../services.ts';
 
@@ -20,8 +21,10 @@ function switchTab(name: TabName): void {
   setBodyState('home-tab', name === 'home');
   // A picture that was left starts again without correction.
   services.clearKeystoneState?.();
-  (document.querySelector('.app-container') as HTMLElement).hidden = name === 'my';
-  findById('myPage', HTMLElement)?.classList.toggle('active', name === 'my');
+  // Until there is a My page, its tab shows the panels of the home area.
+  const myPage = findById('myPage', HTMLElement);
+  myPage?.classList.toggle('active', name === 'my');
+  (document.querySelector('.app-container') as HTMLElement).hidden = name === 'my' && myPage !== null;
 
   if (name === 'discover') (services.__cmlOpenAsTab ?? services.showMyDrawingsPage)?.();
   else {
@@ -49,7 +52,7 @@ function closeEverythingUnderTheBar(): void {
 
 const PRESSES: Record<string, () => void> = {
   home: () => switchTab('home'),
-  depot: () => services.openBeanDepot?.(),
+  depot: () => openArea(services.openBeanDepot),
   discover: () => switchTab('discover'),
   my: () => switchTab('my'),
 };
