@@ -87,12 +87,14 @@ function drag([x, y]: Cell): void {
   if (_bd.box) {
     [_bd.box.x1, _bd.box.y1] = nearestCell(_bd, x, y);
     _bdRender();
-  } else if (!_bd.locked) {
-    _bd.panX += x - _ts.last[0];
-    _bd.panY += y - _ts.last[1];
-    _bdRender();
+    return;
   }
+  // Fingers tremble: the board would creep away under hundreds of taps.
+  if (!_ts.moved || _bd.locked) return;
+  _bd.panX += x - _ts.last[0];
+  _bd.panY += y - _ts.last[1];
   _ts.last = [x, y];
+  _bdRender();
 }
 
 function touchEnd(event: TouchEvent): void {

@@ -74,7 +74,10 @@ test('the colours are beaded one after the other, in the order that the user giv
 
 test('fingers tick single beads, boxes, and one colour as far as it can be seen', async () => {
   chooseMarking(1);
-  await touch([cell(2, 1)]);
+  const { panX } = session._bd;
+  const [x, y] = cell(2, 1);
+  await touch([[x, y]], [[x + 6, y]]);
+  expect(session._bd.panX).toBe(panX); // a trembling finger leaves the board where it is
   await touch([cell(3, 1)]);
   await touch([cell(3, 1)]);
   expect(marks()).toEqual([12]);
