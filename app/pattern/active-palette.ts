@@ -18,7 +18,7 @@ export function buildActivePalette(brand: Brand, targetSize: number): PaletteEnt
 }
 
 /** Farthest-point selection in Lab, starting from the pool's first colour. */
-export function greedySelectColors(pool: readonly PaletteEntry[], count: number): PaletteEntry[] {
+function greedySelectColors(pool: readonly PaletteEntry[], count: number): PaletteEntry[] {
   if (count >= pool.length) return [...pool];
   const selection = [pool[0]];
   const nearestChosen = pool.map(() => Number.POSITIVE_INFINITY);
@@ -37,7 +37,7 @@ export function greedySelectColors(pool: readonly PaletteEntry[], count: number)
 const squaredDistance = (one: Lab, other: Lab): number =>
   (one[0] - other[0]) ** 2 + (one[1] - other[1]) ** 2 + (one[2] - other[2]) ** 2;
 
-export function sortByHue(colors: readonly PaletteEntry[]): PaletteEntry[] {
+function sortByHue(colors: readonly PaletteEntry[]): PaletteEntry[] {
   const hue = ({ hex }: PaletteEntry): number => {
     const [red, green, blue] = hexToRgb(hex);
     return Math.atan2(Math.sqrt(3) * (green - blue), 2 * red - green - blue);

@@ -14,7 +14,7 @@ export function findBlockSize(width: number, height: number, readPixels: () => U
  * The side of the squares that an RGBA picture consists of: the one at whose borders, from the top left corner on,
  * the colours change most, compared with the lines in between.
  */
-export function detectBlockSizeRobust(pixels: Uint8ClampedArray, width: number, height: number): number {
+function detectBlockSizeRobust(pixels: Uint8ClampedArray, width: number, height: number): number {
   const largest = Math.min(LARGEST_BLOCK, Math.floor(Math.min(width, height) / 4));
   const columns = edgeProfile(pixels, width, 4, height, width * 4);
   const rows = edgeProfile(pixels, height, width * 4, width, 4);

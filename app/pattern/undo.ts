@@ -12,7 +12,7 @@ interface UndoSnapshot {
 const MAX_UNDO = 50;
 
 /** Snapshots of one pattern, oldest first. */
-export const undoStack: UndoSnapshot[] = [];
+const undoStack: UndoSnapshot[] = [];
 let stackOwner: PixelData | null = null;
 
 /** Every new pattern is a new record, and the snapshots of the last one must never reach it. */

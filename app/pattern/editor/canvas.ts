@@ -8,7 +8,7 @@ import type { PixelData, SampledColor } from '../types.ts';
 export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCanvasElement);
 
 /** Redraws the current pattern, with one colour highlighted or none. Its builder has sized the canvas. */
-export function renderCanvas(highlightHex: string | null): void {
+function renderCanvas(highlightHex: string | null): void {
   const pattern = editor.currentPixelData;
   const context = patternCanvas().getContext('2d');
   // A record of colours alone belongs to a filter picture, which stays on the canvas.
@@ -34,7 +34,7 @@ export function updateStats(): void {
   updateSelectedStat();
 }
 
-export function updateSelectedStat(): void {
+function updateSelectedStat(): void {
   const highlighted = editor.currentPixelData?.colorMap.get(editor.highlightedColor ?? '');
   byId('statSelected', HTMLElement).textContent = highlighted ? String(highlighted.count) : '—';
 }
@@ -78,18 +78,12 @@ export function showEditor(): void {
   setBodyState('home-mode', false);
 }
 
-export function enterPixelMode(): void {
-  setPixelMode(true);
-}
-
-export function exitPixelMode(): void {
-  setPixelMode(false);
-}
-
-function setPixelMode(on: boolean): void {
+export function setPixelMode(on: boolean): void {
   editor.isPixelMode = on;
   setBodyState('pixel-mode', on);
 }
+
+export const exitPixelMode = (): void => setPixelMode(false);
 
 export function startPatternCanvas(): void {
   const bindToggle = (id: string, flag: 'showGrid' | 'showDebugColors') => {

@@ -41,7 +41,7 @@ let latestRun = 0;
  * Converts the source picture with `gridSize` cells on its long side. Until it has ended the old pattern stays;
  * a run or another picture that comes meanwhile replaces this one.
  */
-export async function drawPixelArt(gridSize: number): Promise<void> {
+async function drawPixelArt(gridSize: number): Promise<void> {
   const picture = editor.sourceImage;
   if (!picture) return;
   const run = ++latestRun;
@@ -81,7 +81,7 @@ const selectedGridSize = (): number => Number.parseInt(byId('sizeSelect', HTMLSe
 const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize);
 
 /** Takes another palette and converts the current photo with it. */
-export function applyPalette(size: number): void {
+function applyPalette(size: number): void {
   showLoading('正在切换色板...');
   // After the overlay is drawn: the selection itself holds the page for a moment.
   setTimeout(async () => {

@@ -8,23 +8,15 @@ import { countBead } from '../counts.ts';
 import { blockColours, findBlockSize } from '../pixel-picture.ts';
 import { editor, getCellSize } from '../state.ts';
 import type { BeadCell, ColorMap, PixelData } from '../types.ts';
-import { beginNewPicture, enterPixelMode, setPattern, showEditor } from './canvas.ts';
 import { openPicture } from './open-picture.ts';
+import { showPattern } from './show.ts';
 
 /** Makes a picture that consists of single-coloured squares the current pattern, one bead a square. */
 export function processPixelImage(file: File | null | undefined): Promise<void> {
   return openPicture(file, '正在读取像素图纸...', async (picture) => {
-    const blockSize = chooseBlockSize(picture);
-    const pattern = await readPattern(picture, blockSize);
+    const pattern = await readPattern(picture, chooseBlockSize(picture));
     services.clearKeystoneState?.();
-    beginNewPicture();
-    enterPixelMode();
-    editor.currentMode = 'perler';
-    editor.sourceImage = picture;
-    editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
-    editor.highlightedColor = null;
-    setPattern(pattern);
-    showEditor();
+    showPattern(pattern);
   });
 }
 

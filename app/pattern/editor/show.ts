@@ -1,14 +1,14 @@
 import { editor } from '../state.ts';
 import type { PixelData } from '../types.ts';
-import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
+import { beginNewPicture, setPattern, setPixelMode, showEditor } from './canvas.ts';
 
-/** Makes a pattern that has no picture of its own the current one: a read chart, a pattern of the community. */
+/** Makes a pattern that is not converted from a photo the current one: a pixel picture, a read chart, a shared pattern. */
 export function showPattern(pattern: PixelData): void {
   beginNewPicture();
-  exitPixelMode();
+  setPixelMode(pattern.img !== undefined);
   editor.currentMode = 'perler';
   // Without a source picture, a change of the palette converts nothing over this pattern.
-  editor.sourceImage = null;
+  editor.sourceImage = pattern.img ?? null;
   editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
   editor.highlightedColor = null;
   setPattern(pattern);
