@@ -23,6 +23,7 @@ const _ts = {
   start: [0, 0] as Cell,
   last: [0, 0] as Cell,
   moved: false,
+  /** By the event's own time: a busy phone hears of a short tap late. */
   startedAt: 0,
   /** Of two fingers. */
   distance: 0,
@@ -49,7 +50,7 @@ function touchStart(event: TouchEvent): void {
     start: fingers[0],
     last: fingers[0],
     moved: false,
-    startedAt: Date.now(),
+    startedAt: event.timeStamp,
   });
   const cell = _bd.mark.mode === 'box' && _bdGridAt(_bd, ...fingers[0]);
   _bd.box = cell ? { x0: cell[0], y0: cell[1], x1: cell[0], y1: cell[1] } : null;
@@ -107,7 +108,7 @@ function touchEnd(event: TouchEvent): void {
   } else if (!fingers.length) {
     if (_ts.fingers === 1) {
       if (_bd.box) _bdCommitBox();
-      else if (!_ts.moved && Date.now() - _ts.startedAt < TAP_MS) _bdTap(..._ts.start);
+      else if (!_ts.moved && event.timeStamp - _ts.startedAt < TAP_MS) _bdTap(..._ts.start);
     }
     _ts.fingers = 0;
   }

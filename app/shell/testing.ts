@@ -45,13 +45,16 @@ export async function touch(...moves: Point[][]): Promise<void> {
   // The test runner shows its page smaller than it is, and touches count on the screen.
   const shown = (window.frameElement as HTMLElement).getBoundingClientRect();
   const scale = shown.width / window.innerWidth;
+  // However busy the computer is, the fingers are quick.
+  let timestamp = Date.now() / 1000;
   const send = (type: string, fingers: Point[]) => {
+    timestamp += 0.016;
     const touchPoints = fingers.map(([x, y], id) => ({
       x: shown.left + x * scale,
       y: shown.top + y * scale,
       id,
     }));
-    return cdp().send('Input.dispatchTouchEvent', { type, touchPoints } as never);
+    return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, timestamp } as never);
   };
   for (const [step, fingers] of moves.entries()) await send(step === 0 ? 'touchStart' : 'touchMove', fingers);
   await send('touchEnd', []);
