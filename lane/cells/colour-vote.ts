@@ -1,6 +1,6 @@
 import { printedCode } from '../colour/codes.ts';
 import type { Rgb } from '../colour/lab.ts';
-import { topProbability } from './logits.ts';
+import { readMargin, topProbability } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
 import type { CellRead } from './read.ts';
 
@@ -14,36 +14,45 @@ const MIN_LOG = -6;
 
 /**
  * Lets cells of one colour agree on their code. Small or blurred print leaves many cells in doubt, but rarely all of a
- * bead's cells about the same thing.
+ * bead's cells about the same thing. A cell in doubt takes over what all think, scores included.
  */
 export function voteByColour({ codes, medians, logits }: CellRead): void {
   if (!logits) return;
   const { L, N } = logits;
-  const lead = (scores: Float32Array, classes: number, cell: number, winner: number) =>
-    scores[cell * classes + bestClass(scores, cell * classes, classes)] - scores[cell * classes + winner];
-
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
   for (const cells of groupByColour(read, medians)) {
     if (cells.length < MIN_CELLS) continue;
-    const letter = elect(L, LETTER_CLASSES, cells);
-    const number = elect(N, NUMBER_CLASSES, cells);
+    const letters = meanScores(L, LETTER_CLASSES, cells);
+    const numbers = meanScores(N, NUMBER_CLASSES, cells);
+    const letter = bestClass(letters, 0, LETTER_CLASSES);
+    const number = bestClass(numbers, 0, NUMBER_CLASSES);
+    const agreed = readMargin(letters, numbers, 0);
     for (const i of cells) {
-      const against = lead(L, LETTER_CLASSES, i, letter) + lead(N, NUMBER_CLASSES, i, number);
-      if (against > 0 && against < SURE_LEAD) codes[i] = printedCode(letter, number, false);
+      const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
+      if (against >= SURE_LEAD || (against === 0 && readMargin(L, N, i) >= agreed)) continue;
+      L.set(letters, i * LETTER_CLASSES);
+      N.set(numbers, i * NUMBER_CLASSES);
+      if (against > 0) codes[i] = printedCode(letter, number, false);
     }
   }
 }
 
-/** The class that all cells together find most probable. */
-function elect(scores: Float32Array, classes: number, cells: readonly number[]): number {
-  const sums = new Float32Array(classes);
+/** By how much a cell prefers its own best class to another. */
+const leadOver = (scores: Float32Array, classes: number, cell: number, other: number): number =>
+  scores[cell * classes + bestClass(scores, cell * classes, classes)] - scores[cell * classes + other];
+
+/** How probable each class is to the cells on average, as a logarithm. */
+function meanScores(scores: Float32Array, classes: number, cells: readonly number[]): Float32Array {
+  const mean = new Float32Array(classes);
   for (const cell of cells) {
     const start = cell * classes;
     const top = scores[start + bestClass(scores, start, classes)];
     const topLog = Math.log(topProbability(scores, start, classes));
-    for (let i = 0; i < classes; i++) sums[i] += Math.max(MIN_LOG, scores[start + i] - top + topLog);
+    for (let i = 0; i < classes; i++) {
+      mean[i] += Math.max(MIN_LOG, scores[start + i] - top + topLog) / cells.length;
+    }
   }
-  return bestClass(sums, 0, classes);
+  return mean;
 }
 
 /** Each cell joins the group whose mean colour is nearest, or starts one. */
