@@ -10,7 +10,6 @@ import { measureCells } from './measure/cells.ts';
 import { percent, total } from './measure/figures.ts';
 import { measureLattice } from './measure/lattice.ts';
 import { measureLegend } from './measure/legend.ts';
-import { measureRun } from './measure/run.ts';
 
 /** Seeds far from those that trainings start with. */
 const FIRST_SEED = 0x4e1d_0000;
@@ -60,17 +59,6 @@ export async function bench(): Promise<void> {
     'cells under 12 px',
     lattices.filter(({ chart }) => chart.truth.lattice.pitchX < 12),
     93,
-  );
-
-  const runs = await measureAll(
-    60,
-    (random) => drawAnyChart(random, faces, { cols: random.whole(16, 60), rows: random.whole(16, 60) }),
-    (chart) => measureRun(ctx, chart),
-  );
-  const run = total(runs.map(({ figures }) => figures));
-  console.log(
-    `from picture to grid: ${run.charts} charts, ${run.beads} beads, right ${percent(run.right, run.beads)}, ` +
-      `${run.invented} beads where there are none, perfect charts ${percent(run.perfect, run.charts)}`,
   );
 
   const ways: [Way, number][] = [

@@ -81,6 +81,7 @@ await stream(async (random, faces) => {
   const cols = Math.round(random.size(16, largest));
   const rows = Math.round(random.size(16, largest));
   const pitch = Math.round(random.size(12, 40));
-  const found = await record(drawAnyChart(random, faces, { cols, rows, pitch }));
+  const unlined = random.chance(0.15) ? { lines: null, border: 0 } : {};
+  const found = await record(drawAnyChart(random, faces, { cols, rows, pitch, ...unlined }));
   return found ? [found] : [];
 });

@@ -50,7 +50,8 @@ function cropped(random: Random, { picture, truth }: Chart): Chart {
 }
 
 await stream((random, faces) => {
-  const drawn = drawAnyChart(random, faces);
+  // Without printed lines only the beads' edges tell where a cell ends: rare, but hardest.
+  const drawn = drawAnyChart(random, faces, random.chance(0.25) ? { lines: null, border: 0 } : {});
   return Array.from({ length: 3 }, () => cropped(random, drawn)).flatMap(({ picture, truth }) => {
     const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
     return [
