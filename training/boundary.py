@@ -2,6 +2,8 @@
 The models that tell which cells of a lattice belong to the chart: one answers a mask on a canvas of fixed size, the
 other a score per column and per row. Both are the same network.
 """
+from pathlib import Path
+
 import numpy as np
 import torch
 from torch import nn
@@ -210,6 +212,6 @@ class Boundary:
         feat = torch.zeros(1, CHANNELS, CANVAS, CANVAS)
         feat[:, INSIDE_LATTICE] = 1
         save_onnx(net, feat, path, input_names=['feat'], output_names=['mask'])
-        save_onnx(BoundaryLines(net), feat[:, :, :40, :50].contiguous(), str(path).replace(self.file, self.lines_file),
+        save_onnx(BoundaryLines(net), feat[:, :, :40, :50].contiguous(), Path(path).with_name(self.lines_file),
                   input_names=['feat'], output_names=['col_logits', 'row_logits'],
                   dynamic_axes={'feat': {2: 'rows', 3: 'columns'}, 'col_logits': {1: 'columns'}, 'row_logits': {1: 'rows'}})
