@@ -16,3 +16,17 @@ test('a cell in doubt takes the code of the beads that share its colour', async 
   expect(await readWith({ code: 'H3', margin: 2 }, [210, 60, 60])).toBe('H3');
   expect(await readWith({ code: 'H3', margin: 9 }, [202, 60, 60])).toBe('H3');
 });
+
+test('where print leaves open which of two codes it is, the bead’s colour decides', async () => {
+  const cells = Array.from({ length: 12 }, (_, i) => inkedCell(i, [193, 68, 74]));
+  const read = async (margin: number) =>
+    (
+      await recognizeCells(
+        testContext(),
+        readingModel(() => ({ code: 'P19', margin })),
+        cells,
+      )
+    ).codes[0];
+  expect(await read(1)).toBe('F19');
+  expect(await read(9)).toBe('P19');
+});

@@ -1,5 +1,8 @@
-import { printedCode } from '../colour/codes.ts';
-import type { Rgb } from '../colour/lab.ts';
+import { LETTERS, printedCode } from '../colour/codes.ts';
+import { labDistance, srgb2labM } from '../colour/gate-distance.ts';
+import { hexToRgb, type Lab, type Rgb } from '../colour/lab.ts';
+import { upperMedian } from '../math/numeric.ts';
+import { PALETTES } from '../palettes.ts';
 import { readMargin, topProbability } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
 import type { CellRead } from './read.ts';
@@ -9,23 +12,47 @@ const SAME_COLOUR = 6;
 const MIN_CELLS = 4;
 /** Above this lead, in raw scores, a cell keeps the code that it was read with. */
 const SURE_LEAD = 8;
+/** Colour alone never weighs more than this against print. */
+const MAX_OBJECTION = 3;
+const MIN_TOLERANCE = 4;
 /** No single cell rules a code out for all. */
 const MIN_LOG = -6;
 
+/** The beads that a cell can hold, by what the model answers for them. */
+const BEADS = PALETTES.mard.flatMap(({ name, hex }) => {
+  const letter = LETTERS.indexOf(name[0]);
+  const number = Number(name.slice(1));
+  return letter < 0 || Number.isNaN(number) ? [] : [{ letter, number, lab: srgb2labM(...hexToRgb(hex)) }];
+});
+
+interface Party {
+  cells: number[];
+  letters: Float32Array;
+  numbers: Float32Array;
+  lab: Lab;
+}
+
 /**
  * Lets cells of one colour agree on their code. Small or blurred print leaves many cells in doubt, but rarely all of a
- * bead's cells about the same thing. A cell in doubt takes over what all think, scores included.
+ * bead's cells about the same thing; and where they are, the colour itself tells an F19 from a P19. A cell in doubt
+ * takes over what all think, scores included.
  */
 export function voteByColour({ codes, medians, logits }: CellRead): void {
   if (!logits) return;
   const { L, N } = logits;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
-  for (const cells of groupByColour(read, medians)) {
-    if (cells.length < MIN_CELLS) continue;
-    const letters = meanScores(L, LETTER_CLASSES, cells);
-    const numbers = meanScores(N, NUMBER_CLASSES, cells);
-    const letter = bestClass(letters, 0, LETTER_CLASSES);
-    const number = bestClass(numbers, 0, NUMBER_CLASSES);
+  const parties = groupByColour(read, medians).map(
+    ({ cells, mean }): Party => ({
+      cells,
+      letters: meanScores(L, LETTER_CLASSES, cells),
+      numbers: meanScores(N, NUMBER_CLASSES, cells),
+      lab: srgb2labM(mean[0], mean[1], mean[2]),
+    }),
+  );
+  const tolerance = colourTolerance(parties);
+  for (const party of parties) {
+    const { letter, number } = elect(party, tolerance);
+    const { cells, letters, numbers } = party;
     const agreed = readMargin(letters, numbers, 0);
     for (const i of cells) {
       const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
@@ -35,6 +62,29 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
       if (against > 0) codes[i] = printedCode(letter, number, false);
     }
   }
+}
+
+/** How far this chart's colours lie from the palette's: next to nothing on a screenshot, much on a photograph. */
+function colourTolerance(parties: readonly Party[]): number {
+  const distances = parties.flatMap(({ cells, letters, numbers, lab }) => {
+    const letter = bestClass(letters, 0, LETTER_CLASSES);
+    const number = bestClass(numbers, 0, NUMBER_CLASSES);
+    const bead = BEADS.find((candidate) => candidate.letter === letter && candidate.number === number);
+    return bead && cells.length >= MIN_CELLS ? [labDistance(bead.lab, lab)] : [];
+  });
+  return Math.max(MIN_TOLERANCE, upperMedian(distances));
+}
+
+/** The bead that print and colour together make most probable. */
+function elect({ letters, numbers, lab }: Party, tolerance: number): { letter: number; number: number } {
+  let best = { letter: bestClass(letters, 0, LETTER_CLASSES), number: bestClass(numbers, 0, NUMBER_CLASSES) };
+  let top = letters[best.letter] + numbers[best.number] - MAX_OBJECTION;
+  for (const bead of BEADS) {
+    const objection = Math.min(MAX_OBJECTION, labDistance(bead.lab, lab) / tolerance);
+    const score = letters[bead.letter] + numbers[bead.number] - objection;
+    if (score > top) [best, top] = [bead, score];
+  }
+  return best;
 }
 
 /** By how much a cell prefers its own best class to another. */
@@ -55,12 +105,17 @@ function meanScores(scores: Float32Array, classes: number, cells: readonly numbe
   return mean;
 }
 
+interface ColourGroup {
+  mean: number[];
+  cells: number[];
+}
+
 /** Each cell joins the group whose mean colour is nearest, or starts one. */
-function groupByColour(cells: readonly number[], colours: readonly Rgb[]): number[][] {
-  const groups: { mean: number[]; cells: number[] }[] = [];
+function groupByColour(cells: readonly number[], colours: readonly Rgb[]): ColourGroup[] {
+  const groups: ColourGroup[] = [];
   for (const cell of cells) {
     const colour = colours[cell];
-    let nearest: (typeof groups)[number] | undefined;
+    let nearest: ColourGroup | undefined;
     let apart = SAME_COLOUR;
     for (const group of groups) {
       const [red, green, blue] = group.mean;
@@ -76,5 +131,5 @@ function groupByColour(cells: readonly number[], colours: readonly Rgb[]): numbe
       nearest.mean[channel] += (colour[channel] - nearest.mean[channel]) / nearest.cells.length;
     }
   }
-  return groups.map((group) => group.cells);
+  return groups;
 }
