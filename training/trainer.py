@@ -14,6 +14,9 @@ DATA = ROOT / 'data' / 'training'
 # Half the time where the processor knows such numbers, twice the time where it doesn't.
 HALF = 'avx512_bf16' in Path('/proc/cpuinfo').read_text()
 
+# Ends the names of weights stored with half their digits.
+SHORT = '_short'
+
 
 class Examples:
     """
@@ -126,8 +129,8 @@ def load_weights(net, path):
     if str(path).endswith('.pt'):
         known = torch.load(path)
     else:
-        tensors = onnx.load(str(path)).graph.initializer
-        known = {tensor.name: torch.from_numpy(numpy_helper.to_array(tensor).copy()) for tensor in tensors}
+        known = {tensor.name.removesuffix(SHORT): torch.from_numpy(numpy_helper.to_array(tensor).copy()).float()
+                 for tensor in onnx.load(str(path)).graph.initializer}
     wanted = [name for name in net.state_dict() if not name.endswith('num_batches_tracked')]
     missing = [name for name in wanted if name not in known]
     if missing == wanted:
@@ -142,6 +145,22 @@ def save_onnx(net, example, path, **names):
     net = copy.deepcopy(net).to(memory_format=torch.contiguous_format).eval()
     torch.onnx.export(net, example, str(path), opset_version=13, do_constant_folding=False,
                       training=torch.onnx.TrainingMode.PRESERVE, **names)
+    shorten_weights(str(path))
+
+
+def shorten_weights(path):
+    """Stores weights with half their digits, which no answer hangs on: the phone's bundle carries every model."""
+    model = onnx.load(path)
+    for tensor in list(model.graph.initializer):
+        values = numpy_helper.to_array(tensor)
+        if values.dtype != np.float32 or values.size < 1000:
+            continue
+        short = numpy_helper.from_array(values.astype(np.float16), tensor.name + SHORT)
+        widen = onnx.helper.make_node('Cast', [short.name], [tensor.name], to=onnx.TensorProto.FLOAT)
+        model.graph.initializer.remove(tensor)
+        model.graph.initializer.append(short)
+        model.graph.node.insert(0, widen)
+    onnx.save(model, path)
 
 
 def train(family, options):
