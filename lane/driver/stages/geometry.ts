@@ -1,3 +1,4 @@
+import { settleOrigin } from '../../calibration/origin.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { latticeStraightened } from '../../image/straighten.ts';
 import type { GridGeometry } from '../../image/types.ts';
@@ -21,7 +22,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
       const retried = await locate(ctx, sessions, rgb, w, h, { fstepAdaptive: true });
       if (isLattice(retried) && !isCollapsed(retried)) loc = retried;
     }
-    run.loc = loc;
+    run.loc = await settleOrigin(sessions.cell, run, loc);
   }
 
   const maxCells = ctx.setting('SIZE_CAP_CELLS');
