@@ -1,16 +1,19 @@
 import { cropCellN, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
+import { cellsInside, findForeignLines, type OuterLines } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
-import { cellsInside, findRulerLines } from '../../cells/ruler-lines.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../image/types.ts';
 import type { RecognitionRun } from '../state.ts';
 
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
-  const { sessions, rgb, w, h, loc } = run;
+  const { sessions, rgb, w, h } = run;
+  const doubtful = run.geomOverride || run.loc.rulerFixed ? NO_LINES : linesAround(run);
+  const loc = widen(run.loc, doubtful);
   const cells = cropCells(rgb, w, h, loc);
   run.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
   const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, loc) : null;
@@ -30,14 +33,36 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     sessions.cellFont,
   );
   Object.assign(run, read);
-  if (!run.geomOverride && !loc.rulerFixed) cutOffRulers(run);
+  run.loc = loc;
+  if (!run.geomOverride && !loc.rulerFixed) cutForeignLines(run, doubtful);
   run.t = trimLegend(ctx, run.codes, run.loc.cols, run.loc.rows);
 }
 
-/** Takes lines off the lattice that turned out to hold a ruler's numbers. */
-function cutOffRulers(run: RecognitionRun): void {
+const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };
+
+/** Where there is room for one more line of cells: the lattice's box may have missed it. */
+function linesAround({ loc, w, h }: RecognitionRun): OuterLines {
+  const { originX, originY, pitchX, pitchY, cols, rows } = loc;
+  return {
+    left: Number(originX >= pitchX),
+    right: Number(originX + (cols + 1) * pitchX <= w),
+    top: Number(originY >= pitchY),
+    bottom: Number(originY + (rows + 1) * pitchY <= h),
+  };
+}
+
+const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): GridGeometry => ({
+  ...loc,
+  originX: loc.originX - left * loc.pitchX,
+  originY: loc.originY - top * loc.pitchY,
+  cols: loc.cols + left + right,
+  rows: loc.rows + top + bottom,
+});
+
+/** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
+function cutForeignLines(run: RecognitionRun, doubtful: OuterLines): void {
   const { loc, cells, codes, logitStore } = run;
-  const lines = findRulerLines(cells, codes, loc.cols);
+  const lines = findForeignLines(cells, codes, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return;
   const isKept = new Set(kept);
@@ -45,13 +70,7 @@ function cutOffRulers(run: RecognitionRun): void {
   run.cells = kept.map((i) => cells[i]);
   run.codes = kept.map((i) => codes[i]);
   run.logitStore = logitStore && pickCells(logitStore, kept);
-  run.loc = {
-    ...loc,
-    originX: loc.originX + lines.left * loc.pitchX,
-    originY: loc.originY + lines.top * loc.pitchY,
-    cols: loc.cols - lines.left - lines.right,
-    rows: loc.rows - lines.top - lines.bottom,
-  };
+  run.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
 }
 
 /** Paper that is light yet far from white, tinted or evenly grey; a photograph's ground is darker. */

@@ -3,8 +3,8 @@ import { CELL, cellMedian } from '../colour/stats.ts';
 import type { CellPatch } from '../image/types.ts';
 import type { CellCodes } from './read.ts';
 
-/** How many lines of cells on each side of a grid show a ruler's numbers instead of beads. */
-export interface RulerLines {
+/** So many lines of cells on each side of a grid. */
+export interface OuterLines {
   left: number;
   right: number;
   top: number;
@@ -19,36 +19,59 @@ const MIN_NUMBERS = 3;
 const MAX_BEADS = 0.25;
 /** Where empty cells inside the chart are marked too, print says nothing about a line. */
 const MAX_MARKED = 0.05;
+/** A line of beads that the lattice missed is at least so full of them. */
+const BEAD_LINE = 0.3;
+const MIN_BEADS = 4;
+const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
 
 /**
- * Finds rulers that the lattice took for the chart's outer cells: lines with print in them, yet hardly any bead that
- * also occurs elsewhere.
+ * Finds the outer lines of cells that don't belong to the chart. `doubtful` lines on each side, which the lattice's box
+ * left out, belong to it only when they are full of beads that occur elsewhere too. Of the others only a ruler goes:
+ * a line with print in it, yet hardly any such bead.
  */
-export function findRulerLines(cells: readonly CellPatch[], codes: CellCodes, cols: number): RulerLines {
+export function findForeignLines(
+  cells: readonly CellPatch[],
+  codes: CellCodes,
+  cols: number,
+  doubtful: OuterLines,
+): OuterLines {
   const rows = codes.length / cols;
-  const found: RulerLines = { left: 0, right: 0, top: 0, bottom: 0 };
-  const ring = { left: MAX_LINES, right: MAX_LINES, top: MAX_LINES, bottom: MAX_LINES };
-  const emptyInside = cellsInside(ring, cols, rows).filter((i) => !codes[i]);
+  const deeper = (lines: number): OuterLines => ({
+    left: doubtful.left + lines,
+    right: doubtful.right + lines,
+    top: doubtful.top + lines,
+    bottom: doubtful.bottom + lines,
+  });
+  // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
+  const isInnerBead = beadTest(cells, codes, cellsInside(deeper(MAX_LINES), cols, rows));
+  const found = { ...doubtful };
+  for (const side of SIDES) {
+    const line = outerLine(side, { ...found, [side]: 0 }, cols, rows);
+    const beads = line.filter(isInnerBead).length;
+    if (doubtful[side] && beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) found[side] = 0;
+  }
+  const emptyInside = cellsInside(deeper(MAX_LINES), cols, rows).filter((i) => !codes[i]);
   const sample = spread(emptyInside, 20 * SAMPLE);
   if (sample.filter((i) => hasPrint(cells[i])).length > MAX_MARKED * sample.length) return found;
 
-  const isBead = beadTest(cells, codes);
+  const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   const isRuler = (line: number[]): boolean => {
     const printed = line.filter((i) => hasPrint(cells[i]));
     return printed.length >= MIN_NUMBERS && printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
   for (let round = 0; round < MAX_LINES; round++) {
-    for (const side of ['left', 'right', 'top', 'bottom'] as const) {
-      if (found[side] === round && isRuler(outerLine(side, found, cols, rows))) found[side]++;
+    for (const side of SIDES) {
+      const next = found[side] === doubtful[side] + round;
+      if (next && isRuler(outerLine(side, found, cols, rows))) found[side]++;
     }
   }
   return found;
 }
 
 /** The cells that are left when lines are taken off, row by row. */
-export function cellsInside({ left, right, top, bottom }: RulerLines, cols: number, rows: number): number[] {
+export function cellsInside({ left, right, top, bottom }: OuterLines, cols: number, rows: number): number[] {
   const inside: number[] = [];
   for (let row = top; row < rows - bottom; row++) {
     for (let column = left; column < cols - right; column++) inside.push(row * cols + column);
@@ -57,8 +80,8 @@ export function cellsInside({ left, right, top, bottom }: RulerLines, cols: numb
 }
 
 /** The outermost line of a side of what is left. */
-function outerLine(side: keyof RulerLines, off: RulerLines, cols: number, rows: number): number[] {
-  const only: Record<keyof RulerLines, Partial<RulerLines>> = {
+function outerLine(side: keyof OuterLines, off: OuterLines, cols: number, rows: number): number[] {
+  const only: Record<keyof OuterLines, Partial<OuterLines>> = {
     left: { right: cols - off.left - 1 },
     right: { left: cols - off.right - 1 },
     top: { bottom: rows - off.top - 1 },
@@ -72,10 +95,15 @@ const spread = (list: readonly number[], count: number): readonly number[] =>
     ? list
     : Array.from({ length: count }, (_, i) => list[Math.floor((i * list.length) / count)]);
 
-/** Tells whether a cell's code occurs several times in the chart, and in the cell's colour. */
-function beadTest(cells: readonly CellPatch[], codes: CellCodes): (cell: number) => boolean {
+/** Tells whether a cell's code occurs several times among others, and in the cell's colour. */
+function beadTest(
+  cells: readonly CellPatch[],
+  codes: CellCodes,
+  others: readonly number[],
+): (cell: number) => boolean {
   const cellsOf = new Map<string, number[]>();
-  for (const [i, code] of codes.entries()) {
+  for (const i of others) {
+    const code = codes[i];
     if (!code) continue;
     const same = cellsOf.get(codeKey(code));
     if (same) same.push(i);

@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
-import { findRulerLines } from './ruler-lines.ts';
+import { findForeignLines } from './outer-lines.ts';
 import { emptyCell, inkedCell } from './testing.ts';
+
+const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
 
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, "." empty.
  * Rows not given are full of beads.
  */
-function linesOf(top: string[], inner = '#') {
+function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
@@ -14,10 +16,8 @@ function linesOf(top: string[], inner = '#') {
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
   });
   const codes = kinds.map((kind) => (kind === '#' || kind === 'x' ? 'A1' : null));
-  return findRulerLines(cells, codes, 12);
+  return findForeignLines(cells, codes, 12, doubtful);
 }
-
-const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
 
 test.each<[string, string[], object]>([
   ['a row of numbers is a ruler', ['111111111111'], { ...NONE, top: 1 }],
@@ -32,4 +32,13 @@ test.each<[string, string[], object]>([
 
 test('where empty cells are crossed out, print proves nothing', () => {
   expect(linesOf(['111111111111', ...Array(6).fill('############')], '1')).toEqual(NONE);
+});
+
+test.each([
+  ['beads belongs to the chart', '######......', 0],
+  ['numbers stays outside', '111111111111', 1],
+  ['numbers that read like codes stays outside', 'xxxxxxxxxxxx', 1],
+  ['paper stays outside', '............', 1],
+])('a line beyond the lattice’s box that is full of %s', (_, line, off) => {
+  expect(linesOf([line], '#', { ...NONE, top: 1 })).toEqual({ ...NONE, top: off });
 });
