@@ -28,8 +28,7 @@ const SAMPLE = 12;
 
 /**
  * Finds the outer lines of cells that don't belong to the chart. `doubtful` lines on each side, which the lattice's box
- * left out, belong to it only when they are full of beads that occur elsewhere too. Of the others only a ruler goes:
- * a line with print in it, yet hardly any such bead.
+ * left out, belong to it only when they are full of the chart's beads. Of the others only a ruler goes.
  */
 export function findForeignLines(
   cells: readonly CellPatch[],
@@ -38,37 +37,42 @@ export function findForeignLines(
   doubtful: OuterLines,
 ): OuterLines {
   const rows = codes.length / cols;
-  const deeper = (lines: number): OuterLines => ({
-    left: doubtful.left + lines,
-    right: doubtful.right + lines,
-    top: doubtful.top + lines,
-    bottom: doubtful.bottom + lines,
-  });
+  const inner = cellsInside(deeper(doubtful, MAX_LINES), cols, rows);
+  const foreign = { ...doubtful };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
-  const isInnerBead = beadTest(cells, codes, cellsInside(deeper(MAX_LINES), cols, rows));
-  const found = { ...doubtful };
+  const isInnerBead = beadTest(cells, codes, inner);
   for (const side of SIDES) {
-    const line = outerLine(side, { ...found, [side]: 0 }, cols, rows);
+    const line = outerLine(side, { ...foreign, [side]: 0 }, cols, rows);
     const beads = line.filter(isInnerBead).length;
-    if (doubtful[side] && beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) found[side] = 0;
+    if (doubtful[side] && beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) foreign[side] = 0;
   }
-  const emptyInside = cellsInside(deeper(MAX_LINES), cols, rows).filter((i) => !codes[i]);
-  const sample = spread(emptyInside, 20 * SAMPLE);
-  if (sample.filter((i) => hasPrint(cells[i])).length > MAX_MARKED * sample.length) return found;
 
+  const empty = spread(
+    inner.filter((i) => !codes[i]),
+    20 * SAMPLE,
+  );
+  if (empty.filter((i) => hasPrint(cells[i])).length > MAX_MARKED * empty.length) return foreign;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
+  /** A line with print in it, yet hardly any bead. */
   const isRuler = (line: number[]): boolean => {
     const printed = line.filter((i) => hasPrint(cells[i]));
     return printed.length >= MIN_NUMBERS && printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
   for (let round = 0; round < MAX_LINES; round++) {
     for (const side of SIDES) {
-      const next = found[side] === doubtful[side] + round;
-      if (next && isRuler(outerLine(side, found, cols, rows))) found[side]++;
+      const isNext = foreign[side] === doubtful[side] + round;
+      if (isNext && isRuler(outerLine(side, foreign, cols, rows))) foreign[side]++;
     }
   }
-  return found;
+  return foreign;
 }
+
+const deeper = ({ left, right, top, bottom }: OuterLines, lines: number): OuterLines => ({
+  left: left + lines,
+  right: right + lines,
+  top: top + lines,
+  bottom: bottom + lines,
+});
 
 /** The cells that are left when lines are taken off, row by row. */
 export function cellsInside({ left, right, top, bottom }: OuterLines, cols: number, rows: number): number[] {

@@ -16,7 +16,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const loc = widen(run.loc, doubtful);
   const cells = cropCells(rgb, w, h, loc);
   run.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
-  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, loc) : null;
+  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, run.loc) : null;
   run.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
 
   const read = await recognizeCells(
