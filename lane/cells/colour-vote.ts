@@ -13,7 +13,7 @@ const MIN_CELLS = 4;
 /** Above this lead, in raw scores, a cell keeps the code that it was read with. */
 const SURE_LEAD = 8;
 /** Colour alone never weighs more than this against print. */
-const MAX_OBJECTION = 3;
+const MAX_OBJECTION = 5;
 const MIN_TOLERANCE = 4;
 /** No single cell rules a code out for all. */
 const MIN_LOG = -6;
