@@ -2,19 +2,22 @@ import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
 import { recognizeCells } from './read.ts';
-import { inkedCell, type Reading, readingModel } from './testing.ts';
+import { inkedCell, readingModel } from './testing.ts';
 
-/** Ten cells that read H2, and one that the model reads otherwise. */
-async function readWith(last: Reading, colour: Rgb) {
-  const cells = Array.from({ length: 11 }, (_, i) => inkedCell(i, i < 10 ? [200, 60, 60] : colour));
-  const model = readingModel((i) => (i < 10 ? { code: 'H2', margin: 3 } : last));
+const F19: Rgb = [193, 68, 74];
+const F13: Rgb = [243, 87, 68];
+
+/** Ten cells that read F19, and one that the model reads as F13. */
+async function readWith(margin: number, colour: Rgb) {
+  const cells = Array.from({ length: 11 }, (_, i) => inkedCell(i, i < 10 ? F19 : colour));
+  const model = readingModel((i) => (i < 10 ? { code: 'F19', margin: 3 } : { code: 'F13', margin }));
   return (await recognizeCells(testContext(), model, cells)).codes[10];
 }
 
 test('a cell in doubt takes the code of the beads that share its colour', async () => {
-  expect(await readWith({ code: 'H3', margin: 2 }, [202, 60, 60])).toBe('H2');
-  expect(await readWith({ code: 'H3', margin: 2 }, [210, 60, 60])).toBe('H3');
-  expect(await readWith({ code: 'H3', margin: 9 }, [202, 60, 60])).toBe('H3');
+  expect(await readWith(2, F19)).toBe('F19');
+  expect(await readWith(2, F13)).toBe('F13');
+  expect(await readWith(9, F19)).toBe('F13');
 });
 
 test('where print leaves open which of two codes it is, the bead’s colour decides', async () => {

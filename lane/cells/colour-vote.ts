@@ -51,8 +51,10 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
   );
   const tolerance = colourTolerance(parties);
   for (const party of parties) {
-    const { letter, number } = elect(party, tolerance);
+    const { letter, number, lead } = elect(party, tolerance);
     const { cells, letters, numbers } = party;
+    raise(letters, letter, lead);
+    raise(numbers, number, lead);
     const agreed = readMargin(letters, numbers, 0);
     for (const i of cells) {
       const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
@@ -75,16 +77,34 @@ function colourTolerance(parties: readonly Party[]): number {
   return Math.max(MIN_TOLERANCE, upperMedian(distances));
 }
 
+interface Winner {
+  letter: number;
+  number: number;
+  /** By how much it beats the next best bead. */
+  lead: number;
+}
+
 /** The bead that print and colour together make most probable. */
-function elect({ letters, numbers, lab }: Party, tolerance: number): { letter: number; number: number } {
+function elect({ letters, numbers, lab }: Party, tolerance: number): Winner {
   let best = { letter: bestClass(letters, 0, LETTER_CLASSES), number: bestClass(numbers, 0, NUMBER_CLASSES) };
   let top = letters[best.letter] + numbers[best.number] - MAX_OBJECTION;
+  let second = Number.NEGATIVE_INFINITY;
   for (const bead of BEADS) {
     const objection = Math.min(MAX_OBJECTION, labDistance(bead.lab, lab) / tolerance);
     const score = letters[bead.letter] + numbers[bead.number] - objection;
-    if (score > top) [best, top] = [bead, score];
+    if (score > top) {
+      if (bead.letter !== best.letter || bead.number !== best.number) second = top;
+      [best, top] = [bead, score];
+    } else if (score > second) second = score;
   }
-  return best;
+  return { ...best, lead: top - second };
+}
+
+/** Lets a class lead the others by at least so much. */
+function raise(scores: Float32Array, winner: number, lead: number): void {
+  let next = Number.NEGATIVE_INFINITY;
+  for (const [i, score] of scores.entries()) if (i !== winner && score > next) next = score;
+  scores[winner] = Math.max(scores[winner], next + lead);
 }
 
 /** By how much a cell prefers its own best class to another. */

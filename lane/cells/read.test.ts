@@ -103,8 +103,8 @@ test.each([
 });
 
 test('unsure cells are read again at 64 pixels, the least sure first, as long as there is time', async () => {
-  // Of a colour each, so that they don't vote on one code.
-  const cells = chart(5, (i) => [200, 60 + 30 * i, 60]);
+  // In A1's own colours, so that no vote on them changes anything.
+  const cells = chart(5, (i) => [250, 245, 160 + 12 * i]);
   const base = readingModel((i) => ({ code: 'A1', margin: [0.5, 0.2, 9, 0.8, 0.1][i] }));
   const sharp = readingModel((i) => ({ code: 'H02', margin: i === 4 ? 2 : 5 }));
   let now = 0;
