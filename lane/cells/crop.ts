@@ -1,3 +1,4 @@
+import type { Rgb } from '../colour/lab.ts';
 import { CELL, cellMedian, inkShare } from '../colour/stats.ts';
 import type { CellPatch, GridGeometry } from '../image/types.ts';
 import { rint } from '../math/numeric.ts';
@@ -99,3 +100,15 @@ function samplePoints(length: number, size: number) {
 /** Whether nothing is printed in a cell. */
 export const isBlank = (cell: CellPatch, median = cellMedian(cell)): boolean =>
   inkShare(cell, median) < BLANK_BELOW;
+
+/** Pale print on a pale bead differs from it by little more. */
+const PLAIN_WITHIN = 24;
+
+/** Whether a cell is of one colour all over, so that the model needn't look at it. */
+export function isPlain(cell: CellPatch, [red, green, blue]: Rgb): boolean {
+  for (let i = 0; i < cell.length; i += 3) {
+    const stray = Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue);
+    if (stray > PLAIN_WITHIN) return false;
+  }
+  return true;
+}

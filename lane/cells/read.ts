@@ -4,7 +4,7 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
-import { isBlank } from './crop.ts';
+import { isBlank, isPlain } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf, scoreCells } from './model.ts';
 import { reread, veto } from './reread.ts';
@@ -37,7 +37,7 @@ export interface CellRead {
 
 export interface CellReadResult {
   codes: CellCodes;
-  /** Cells sent to the model, however many codes came of them. */
+  /** Cells with something printed in them, however many codes came of them. */
   filled: number;
   logitStore: CellLogits | null;
   /** Cells emptied because they show nothing but a watermark. */
@@ -82,7 +82,7 @@ export async function recognizeCells(
     cells,
     gcols,
     medians,
-    readList: setting('INK_GATE') ? [...cells.keys()] : inked,
+    readList: [...cells.keys()].filter((i) => setting('INK_GATE') || !isPlain(cells[i], medians[i])),
     codes: cells.map(() => null),
     logits: setting('CONSTRAINT_DECODE') ? createLogits(cells.length) : null,
     blanked: [],
@@ -99,7 +99,7 @@ export async function recognizeCells(
   if (setting('EDGE_PURGE')) purgeEdges(ctx, read);
   return {
     codes: read.codes,
-    filled: read.readList.length,
+    filled: setting('INK_GATE') ? cells.length : inked.length,
     logitStore: read.logits,
     wmBlanks,
     routed2,
