@@ -115,8 +115,14 @@ async function measureTime(models: ModelSessions): Promise<void> {
       return outputs;
     },
   });
-  const { grid, gridOld, bound } = models;
-  const timedModels = { ...models, grid: timed(grid), gridOld: timed(gridOld), bound: timed(bound) };
+  const { grid, gridOld, bound, gridcrop } = models;
+  const timedModels = {
+    ...models,
+    grid: timed(grid),
+    gridOld: timed(gridOld),
+    bound: timed(bound),
+    gridcrop: gridcrop && timed(gridcrop),
+  };
   const runs: { all: number; models: number }[] = [];
   for (let i = 0; i < 21; i++) {
     inModels = 0;
