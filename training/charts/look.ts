@@ -146,7 +146,8 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     paper: choosePaper(random),
     text: grey(random.whole(0, 90)),
     lines,
-    border: lines && random.chance(0.5) ? random.whole(1, 4) : 0,
+    border:
+      lines && random.chance(0.5) ? random.whole(1, Math.min(4, Math.floor(Math.min(cols, rows) / 5))) : 0,
     rulers: chooseRulers(random),
     legend: random.weighted({
       none: 12,
