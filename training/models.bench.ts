@@ -18,12 +18,13 @@ const FIRST_SEED = 0x4e1d_0000;
 async function measureAll<Figures>(
   count: number,
   draw: (random: Random) => Chart,
-  measure: (chart: Chart) => Promise<Figures | null>,
+  measure: (chart: Chart, random: Random) => Promise<Figures | null>,
 ): Promise<{ chart: Chart; figures: Figures }[]> {
   const measured = [];
   for (let i = 0; i < count; i++) {
-    const chart = draw(new Random(FIRST_SEED + i));
-    const figures = await measure(chart);
+    const random = new Random(FIRST_SEED + i);
+    const chart = draw(random);
+    const figures = await measure(chart, random);
     if (figures) measured.push({ chart, figures });
   }
   return measured;
@@ -82,7 +83,7 @@ export async function bench(): Promise<void> {
   const legends = await measureAll(
     40,
     (random) => sentLegend(random, faces),
-    (chart) => measureLegend(models.cellLegend, chart),
+    (chart, random) => measureLegend(models.cellLegend, random, chart),
   );
   const { codes, right, lost } = total(legends.map(({ figures }) => figures));
   console.log(

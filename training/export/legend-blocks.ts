@@ -2,6 +2,7 @@ import type { Rgb } from '../../lane/colour/lab.ts';
 import { downscaleRGB } from '../../lane/image/resample.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { ColourBlock } from '../../lane/legend/code-cell.ts';
+import type { InkMask } from '../../lane/legend/ink.ts';
 import { median } from '../../lane/math/numeric.ts';
 import type { Random } from '../charts/random.ts';
 import type { Box } from '../charts/truth.ts';
@@ -38,4 +39,17 @@ export function blockAt(
     }
   }
   return { ...found, cc: channels.map((values) => Math.round(median(values))) as unknown as Rgb };
+}
+
+/** Whether every character has left ink of its own: a code with one missing would teach to guess. */
+export function isWhole({ ink, w, h }: InkMask, glyphs: readonly number[]): boolean {
+  const inkBetween = (from: number, to: number) => {
+    let count = 0;
+    for (let y = 0; y < h; y++) {
+      for (let x = Math.max(0, Math.ceil(from)); x < Math.min(w, to); x++) count += ink[y * w + x];
+    }
+    return count;
+  };
+  const shares = glyphs.slice(1).map((end, i) => inkBetween(glyphs[i], end) / (end - glyphs[i]));
+  return Math.min(...shares) > 0.35 * Math.max(...shares);
 }

@@ -9,23 +9,10 @@ import { sentLegend } from '../charts/swatches.ts';
 import type { ChartTruth, LegendEntry } from '../charts/truth.ts';
 import { type CellLabel, cellRecord } from './cell-record.ts';
 import { digitsOf } from './digits.ts';
-import { blockAt, scanImage } from './legend-blocks.ts';
+import { blockAt, isWhole, scanImage } from './legend-blocks.ts';
 import { stream } from './stream.ts';
 
 const ctx = testContext();
-
-/** Whether every character has left ink of its own: a code with one missing would teach to guess. */
-function isWhole({ ink, w, h }: InkMask, glyphs: readonly number[]): boolean {
-  const inkBetween = (from: number, to: number) => {
-    let count = 0;
-    for (let y = 0; y < h; y++) {
-      for (let x = Math.max(0, Math.ceil(from)); x < Math.min(w, to); x++) count += ink[y * w + x];
-    }
-    return count;
-  };
-  const shares = glyphs.slice(1).map((end, i) => inkBetween(glyphs[i], end) / (end - glyphs[i]));
-  return Math.min(...shares) > 0.35 * Math.max(...shares);
-}
 
 /** A block's code, or what is printed below it, which is none. */
 function* cellsOf(

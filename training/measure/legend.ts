@@ -3,8 +3,11 @@ import { normCode } from '../../lane/colour/codes.ts';
 import { CELL } from '../../lane/colour/stats.ts';
 import type { ModelSession } from '../../lane/core/sessions.ts';
 import { testContext } from '../../lane/core/testing.ts';
-import { legendCodeCell } from '../../lane/legend/code-cell.ts';
+import { findCode } from '../../lane/legend/code-cell.ts';
+import { cellOfMask } from '../../lane/legend/render-cell.ts';
+import type { Random } from '../charts/random.ts';
 import type { Chart } from '../charts/truth.ts';
+import { blockAt, isWhole, scanImage } from '../export/legend-blocks.ts';
 
 export interface LegendFigures {
   codes: number;
@@ -13,25 +16,29 @@ export interface LegendFigures {
   lost: number;
 }
 
-export const NO_LEGENDS: LegendFigures = { codes: 0, right: 0, lost: 0 };
-
-/** What the legend model reads on a chart's colour blocks, given their true boxes and colours. */
-export async function measureLegend(model: ModelSession, { picture, truth }: Chart): Promise<LegendFigures> {
-  const { legend } = truth;
-  if (!legend.length) return NO_LEGENDS;
-  const patches = legend.map(({ box, colour }) =>
-    legendCodeCell(testContext(), picture.rgb, picture.w, {
-      x0: Math.round(box.x),
-      x1: Math.round(box.x + box.w) - 1,
-      y0: Math.round(box.y),
-      y1: Math.round(box.y + box.h) - 1,
-      cc: [...colour],
-    }),
+/** What the legend model reads on a chart's colour blocks, where cutting them out left the code whole. */
+export async function measureLegend(
+  model: ModelSession,
+  random: Random,
+  { picture, truth }: Chart,
+): Promise<LegendFigures | null> {
+  const [scan, scale] = scanImage(random, picture);
+  const read = truth.legend.flatMap(({ box, code, glyphs }) => {
+    const block = blockAt(random, scan, box, scale);
+    if (!block) return [];
+    const ink = findCode(testContext(), scan.rgb, scan.w, block);
+    const places = glyphs.map((place) => place * scale - block.x0);
+    return isWhole(ink, places) ? [{ code, patch: cellOfMask(ink) }] : [];
+  });
+  if (!read.length) return null;
+  const scores = await scoreCells(
+    model,
+    read.map(({ patch }) => patch),
+    CELL,
   );
-  const scores = await scoreCells(model, patches, CELL);
   return {
-    codes: legend.length,
-    right: legend.filter(({ code }, i) => normCode(codeOf(scores, i)) === code).length,
-    lost: legend.filter((_, i) => (blankProbability(scores, i) ?? 0) >= 0.5).length,
+    codes: read.length,
+    right: read.filter(({ code }, i) => normCode(codeOf(scores, i)) === code).length,
+    lost: read.filter((_, i) => (blankProbability(scores, i) ?? 0) >= 0.5).length,
   };
 }
