@@ -1,6 +1,6 @@
-import { cropCellN, cropCells, isBlank } from '../../lane/cells/crop.ts';
+import { cropCellN, cropCells, isPlain } from '../../lane/cells/crop.ts';
 import { LETTERS } from '../../lane/colour/codes.ts';
-import { CELL } from '../../lane/colour/stats.ts';
+import { CELL, cellMedian } from '../../lane/colour/stats.ts';
 import type { CellPatch, GridGeometry } from '../../lane/image/types.ts';
 import type { Random } from '../charts/random.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
@@ -53,15 +53,15 @@ export function* cellsOf(
     const row = Math.floor(i / found.cols) - 1;
     const outside = column < 0 || row < 0 || column >= lattice.cols || row >= lattice.rows;
     const code = outside ? null : codes[row * lattice.cols + column];
-    const inked = !isBlank(small);
+    const plain = isPlain(small, cellMedian(small));
     if (code === null) {
-      // The engine rarely asks about cells without ink, and most of those around the grid are bare paper.
-      if (inked || random.chance(outside ? 0.02 : 0.3)) yield [patch, { kind: 'empty' }];
+      // The engine doesn't ask about plain cells; a few are shown, since other readers do.
+      if (random.chance(plain ? 0.05 : outside ? 0.5 : 1)) yield [patch, { kind: 'empty' }];
       continue;
     }
     const clear = legibility(print, code);
     // What nobody can read teaches little but to guess.
-    if (!inked || (clear < 0.9 && !random.chance(clear < 0.6 ? 0 : 0.1))) continue;
+    if (plain || random.chance((0.85 - clear) / 0.3)) continue;
     const letter = LETTERS.indexOf(code[0]);
     const number = Number(code.slice(1));
     yield [

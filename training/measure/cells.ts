@@ -1,8 +1,8 @@
-import { cropCells, isBlank } from '../../lane/cells/crop.ts';
+import { cropCells, isPlain } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
 import { blankProbability, codeOf, scoreCells } from '../../lane/cells/model.ts';
 import { normCode } from '../../lane/colour/codes.ts';
-import { CELL } from '../../lane/colour/stats.ts';
+import { CELL, cellMedian } from '../../lane/colour/stats.ts';
 import type { ModelSession } from '../../lane/core/sessions.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
 
@@ -38,9 +38,9 @@ export async function measureCells(model: ModelSession, { picture, truth }: Char
   if (!truth.print) return figures;
   const { print, codes } = truth;
   const patches = cropCells(picture.rgb, picture.w, picture.h, truth.lattice);
-  const inked = [...patches.keys()].filter((i) => !isBlank(patches[i]));
-  for (let start = 0; start < inked.length; start += 512) {
-    const batch = inked.slice(start, start + 512);
+  const printed = [...patches.keys()].filter((i) => !isPlain(patches[i], cellMedian(patches[i])));
+  for (let start = 0; start < printed.length; start += 512) {
+    const batch = printed.slice(start, start + 512);
     const scores = await scoreCells(
       model,
       batch.map((i) => patches[i]),
