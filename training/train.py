@@ -31,7 +31,10 @@ options = parser.parse_args()
 
 family = FAMILIES[options.family]()
 model = MODELS / family.file
-options.start = {None: model, 'new': None}.get(options.start, options.start)
+if options.start is None and model.exists():
+    options.start = model
+elif options.start == 'new':
+    options.start = None
 options.out = options.out or str(model.with_suffix(''))
 net = train(family, options)
 family.save(net, options.out + '.onnx')
