@@ -173,8 +173,10 @@ function extendOverEvidence(ctx: EngineContext, box: Box, question: CropQuestion
   for (const side of SIDES) {
     const { axis, end } = side;
     const added = outwardMove(side, old, box);
-    if (added > 0)
-      result[axis][end] = old[axis][end] - inward(side) * countAccepted(ctx, side, added, question);
+    if (added <= 0) continue;
+    const accepted = countAccepted(ctx, side, added, question);
+    trace(ctx, 'CHAIN-DBG', () => `${axis}${end}: ${accepted} of ${added}`);
+    result[axis][end] = old[axis][end] - inward(side) * accepted;
   }
   trace(ctx, 'GRIDCROP-CHAIN', () => JSON.stringify(result));
   return result;

@@ -45,7 +45,11 @@ export async function gridnetAxis(
   const raw = marks.prof.data;
   const prof = raw.map(logistic);
   const profOld = oldMarks.prof.data.map(logistic);
-  const evidence = { gradient: profiles[1], brightness: bandBrightness(luma, w, h, axis) };
+  const evidence = {
+    gradient: profiles[1],
+    brightness: bandBrightness(luma, w, h, axis),
+    trace: (tag: string, line: () => string) => trace(ctx, tag, line),
+  };
   const candidates: Candidate[] = [];
   const peaks = ctx.setting('GRID_V2_OFF') ? null : axisE(raw);
   if (peaks && peaks.conf >= PEAKS_MIN) candidates.push({ source: 'peaks', ...peaks });
@@ -59,11 +63,12 @@ export async function gridnetAxis(
   const scale = strides(axis, w, h).size / SAMPLES;
   let winner = candidates[0];
   if (candidates.length > 1) {
-    const [{ score, members }] = clusterByPitch(candidates, prof);
+    const clusters = clusterByPitch(candidates, prof);
+    const [{ score, members }] = clusters;
     alignOldChain(members, scale);
     winner = bestOnLines(members, [prof, profOld]);
     ctx.run.gridArb[axis] = score;
-    trace(ctx, 'V2ARB', () => `${axis} ${winner.source} ${score.toFixed(3)} ${JSON.stringify(members)}`);
+    trace(ctx, 'V2ARB', () => `${axis} ${winner.source} of ${JSON.stringify(clusters)}`);
   }
   return [winner.pitch * scale, winner.phase * scale];
 }

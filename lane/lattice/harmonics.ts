@@ -8,6 +8,8 @@ export interface Evidence {
   gradient: Float32Array;
   /** How bright the pixels are. */
   brightness(sample: number): number;
+  /** Writes a diagnostic line. */
+  trace(tag: string, line: () => string): void;
 }
 
 /** Brightness of a band of three pixel lines across the axis. */
@@ -40,6 +42,7 @@ export function harmonicFix(
   evidence: Evidence,
 ): AxisLattice {
   const known = runs.filter((run) => isOn(run, lattice));
+  evidence.trace('HF_DBG0', () => `${lattice}: ${known.length} of ${runs.length} lines`);
   if (known.length < 6) return lattice;
   const rest = runs.filter((run) => !isOn(run, lattice));
   for (const parts of [2, 3, 4, 5]) {
@@ -48,6 +51,7 @@ export function harmonicFix(
     const finer = phaseThatAddsMost(rest, pitch);
     const added = rest.filter((run) => isOn(run, finer));
     const all = runs.filter((run) => isOn(run, finer));
+    evidence.trace('HF_DBG1', () => `${finer}: ${added.length} lines more, ${all.length} in all`);
     if (added.length >= 0.8 * known.length && all.length >= 1.3 * known.length) {
       if (areGridLines(all, added, known, pitch, evidence)) return finer;
     } else {
@@ -78,13 +82,14 @@ function areGridLines(
   added: number[],
   known: number[],
   pitch: number,
-  { brightness }: Evidence,
+  { brightness, trace }: Evidence,
 ): boolean {
   const between = gaps(all);
   if (Math.min(...between) < 0.6 * pitch) return false;
   const coverage = all.length / ((all[all.length - 1] - all[0]) / pitch + 1);
   if (coverage < 0.25) return false;
   const contrast = Math.abs(mean(added.map(brightness)) - mean(known.map(brightness)));
+  trace('HF_DBG', () => `${pitch}: coverage ${coverage}, contrast ${contrast}`);
   if (coverage >= 0.5) return contrast <= 12;
   const regular = between.filter(
     (gap) => Math.abs(gap - pitch) <= 0.2 * pitch || Math.abs(gap - 2 * pitch) <= 0.3 * pitch,
@@ -97,7 +102,7 @@ function hasFaintLines(
   known: number[],
   [pitch, phase]: AxisLattice,
   prof: Float32Array,
-  { gradient, brightness }: Evidence,
+  { gradient, brightness, trace }: Evidence,
 ): boolean {
   const sampleOf = (profile: Float32Array) => (place: number) =>
     profile[Math.max(0, Math.min(SAMPLES - 1, Math.round(place)))];
@@ -107,6 +112,7 @@ function hasFaintLines(
     if (!known.some((run) => Math.abs(run - place) <= 0.25 * pitch)) between.push(place);
   }
   const faint = between.filter((place) => sampleOf(prof)(place) >= 0.3);
+  trace('HF_DBG2', () => `${pitch},${phase}: ${faint.length} of ${between.length} lines between are faint`);
   if (faint.length < Math.max(6, 0.8 * known.length) || faint.length < 0.6 * between.length) return false;
 
   const cells = faint.map((place) => place + pitch / 2);

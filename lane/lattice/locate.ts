@@ -67,10 +67,17 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   let box = await findPrintedBox(search, lattice, maskBox, opts);
   if (!setting('LINE_REFINE_OFF')) {
     lattice = refitToLines(ctx, search.scans, lattice, box);
-    if (setting('LINE_EXT')) box = extendOverLines(image, lattice, box);
+    if (setting('LINE_EXT')) {
+      box = extendOverLines(image, lattice, box);
+      trace(ctx, 'LINEREFINE', () => JSON.stringify(box));
+    }
   }
-  // That box tells well where lines are printed, but is misled by blank rows inside a figure and by tinted paper.
-  const loc = cutOut(lattice, setting('BOUND_HEUR') ? box : maskBox);
+  if (!setting('BOUND_HEUR')) {
+    // That box tells well where lines are printed, but is misled by blank rows inside a figure and by tinted paper.
+    trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
+    box = maskBox;
+  }
+  const loc = cutOut(lattice, box);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
 
