@@ -31,7 +31,10 @@ async function recognise(result: RecognitionResult, uri = picture) {
     isReady: () => true,
     uploadAndRecognize: (_uri, callback) =>
       void setTimeout(() => app[callback]?.(JSON.stringify(result) as never)),
-    uploadFeedback: (_uri, record) => void records.push(JSON.parse(record)),
+    uploadFeedback: (sent, record, _credential, reply) => {
+      records.push({ ...JSON.parse(record), sent });
+      setTimeout(() => app[reply]?.({ ok: true, fileID: 'uploaded' } as never));
+    },
   };
   find('#recognizePanel')?.click();
   find('[data-source=auto]').click();
@@ -62,10 +65,12 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
   expect(isOpen('checkGridPage')).toBe(true);
   find('#cgConfirm').click();
   expect(text('#ccBkStats')).toBe('少2 · 1 颗');
+  await new Promise((resolve) => setTimeout(resolve, 10));
   find('#ccDone').click();
-  expect(records.map(({ kind, fixes }) => [kind, fixes])).toEqual([
-    ['gridcrop', undefined],
-    ['cellfix', [{ i: 0, f: 'A1', t: 'B2' }]],
+  // The picture goes along once.
+  expect(records).toMatchObject([
+    { kind: 'gridcrop', sent: picture },
+    { kind: 'cellfix', sent: '', fileID: 'uploaded', fixes: [{ i: 0, f: 'A1', t: 'B2' }] },
   ]);
   expect(text('#statSize')).toBe('4×1 (14px)');
 });

@@ -88,21 +88,22 @@ export function closeCheckGrid(): void {
 function confirmLattice(): void {
   markRecognitionTiming('alignmentConfirm');
   const result = recognition.cgR;
+  const chart = picture;
   const isPartial = result?.canReviewPartial === true;
-  if (isPartial && !picture) return;
+  if (isPartial && !chart) return;
   const stillStands = recognition.cgFromApplied && recognition.appliedPattern === editor.currentPixelData;
-  // Before closing: the record takes the picture's size.
-  if (result && !isPartial && !stillStands) fbSubmitCloudCrop(result, picture);
   closeCheckGrid();
   if (!result) return;
   recognition.cgFromApplied = false;
-  if (!stillStands) {
-    applyCloudRecognizeGrid(result);
+  if (stillStands) {
+    // The pattern on the canvas came from this very result and holds the user's corrections.
+    recognition.cgApplied = result;
+    openColorCheck();
     return;
   }
-  // The pattern on the canvas came from this very result and holds the user's corrections.
-  recognition.cgApplied = result;
-  openColorCheck();
+  applyCloudRecognizeGrid(result);
+  // Afterwards, so that the uploaded picture counts for this chart and not for the one before.
+  if (!isPartial) fbSubmitCloudCrop(result, chart);
 }
 
 /** Leaves the check; also what the back key does. */
