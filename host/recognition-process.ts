@@ -17,7 +17,9 @@ async function answer({ file, geometry }: Job): Promise<Answer> {
   try {
     return judge(await recognizeOpenly(engine, file, geometry));
   } catch (error) {
-    return failure('图片无法读取，请换一张 PNG 或 JPEG 图片', error);
+    // The engine's own words help nobody who holds a phone.
+    console.error('[recognise]', error);
+    return failure('图片无法读取，请换一张 PNG 或 JPEG 图片');
   }
 }
 

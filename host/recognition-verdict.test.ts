@@ -44,6 +44,11 @@ test.each<[Partial<Record<Kind, number>>, object]>([
     { paper: 99, guessed: 1 },
     { ok: false, reason: '没有找到印有色号的格子' },
   ],
+  [
+    { paper: 98, read: 1, missed: 1 },
+    { ok: false, reason: '没有找到印有色号的格子' },
+  ],
+  [{ paper: 99, read: 1 }, { readFailed: false }],
 ])('%j', (counts, expected) => {
   expect(verdict(counts)).toMatchObject(expected);
 });

@@ -33,6 +33,8 @@ const MIN_MARGIN = 0.5;
 const SURELY_EMPTY = 0.9;
 const MAX_UNREAD = 0.02;
 const MAX_UNREAD_FOR_REVIEW = 0.25;
+/** A photograph of something else has cells that look like a code now and then, but hardly any. */
+const MIN_READ = 0.02;
 
 export const failure = (reason: string, error?: unknown): Answer => ({
   ok: false,
@@ -47,9 +49,10 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   const grid = answer.grid.map((code, i) => (code && isGuess(run, i) ? null : code));
   const unread = unreadCells(run, grid);
   const read = grid.filter(Boolean).length;
-  if (!read) return failure('没有找到印有色号的格子');
+  const total = answer.cols * answer.rows;
+  if (read < MIN_READ * total && read <= unread.length) return failure('没有找到印有色号的格子');
 
-  const unreadRatio = unread.length / (answer.cols * answer.rows);
+  const unreadRatio = unread.length / total;
   const readFailed = unreadRatio > MAX_UNREAD;
   return {
     ...answer,

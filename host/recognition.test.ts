@@ -17,11 +17,7 @@ test('a picture posted to the server is answered with its grid; the next one wai
   ]);
   expect(chart).toMatchObject({ ok: true, cols: 20, rows: 18, unread: [], unreadN: 0, readFailed: false });
   expect(chart.grid[25]).toBe('H7');
-  expect(text).toMatchObject({
-    ok: false,
-    reason: expect.stringContaining('图片'),
-    message: expect.stringContaining('png'),
-  });
+  expect(text).toMatchObject({ ok: false, reason: expect.stringContaining('图片') });
   expect(finished).toEqual(['chart', 'text']);
 });
 

@@ -6,7 +6,8 @@ const SIDE = 80;
 
 let source: ChartSource | null = null;
 let picture: Picture | null = null;
-let cut = new Map<number, string>();
+/** By column and row: the same picture may be read again with other columns. */
+let cut = new Map<string, string>();
 let drawing: CanvasRenderingContext2D | undefined;
 
 /** The beads' own little pictures come from this chart. Those already cut stay as long as it is the same one. */
@@ -38,8 +39,9 @@ export const hasChart = (): boolean => source !== null;
 export const chartSize = (): { width: number; height: number } | null => picture && pictureSize(picture);
 
 /** The bead as it is printed on the chart; null while there is no picture of it. */
-export function thumbnailOf({ id, x, y }: CheckBead): string | null {
-  const known = cut.get(id);
+export function thumbnailOf({ x, y }: CheckBead): string | null {
+  const place = `${x},${y}`;
+  const known = cut.get(place);
   if (known || !source || !picture) return known ?? null;
   const { width, height } = pictureSize(picture);
   const side = Math.max(1, Math.round(source.cell));
@@ -54,6 +56,6 @@ export function thumbnailOf({ id, x, y }: CheckBead): string | null {
   drawing.clearRect(0, 0, SIDE, SIDE);
   drawing.drawImage(picture, left, top, cropW, cropH, 0, 0, SIDE, SIDE);
   const thumbnail = drawing.canvas.toDataURL('image/jpeg', 0.85);
-  cut.set(id, thumbnail);
+  cut.set(place, thumbnail);
   return thumbnail;
 }
