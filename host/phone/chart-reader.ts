@@ -11,7 +11,8 @@ export async function readChart(uri: string, onProgress: (event: object) => void
     }
     return answer ?? { ok: false, reason: '识别服务没有回答' };
   } catch (error) {
-    return { ok: false, reason: '识别服务连接失败', message: String(error) };
+    console.warn('[recognise]', error);
+    return { ok: false, reason: '识别服务连接失败' };
   }
 }
 

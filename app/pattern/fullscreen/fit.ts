@@ -7,9 +7,9 @@ export interface Size {
 export interface Surroundings {
   listWidth: number;
   toolbarHeight: number;
-  /** The draw layout's bars, between which the picture is centred. */
-  topbarHeight: number;
-  legendHeight: number;
+  /** Bars over the whole width, between which the picture is centred. */
+  aboveHeight: number;
+  belowHeight: number;
 }
 
 const MARGIN = 16;
@@ -20,12 +20,12 @@ export function fitPicture(
   view: Size,
   around: Surroundings,
 ): { scale: number; centreY: number } {
-  const { listWidth, toolbarHeight, topbarHeight, legendHeight } = around;
+  const { listWidth, toolbarHeight, aboveHeight, belowHeight } = around;
   const width = view.width - listWidth - MARGIN;
-  const height = view.height - Math.max(toolbarHeight, topbarHeight) - legendHeight - MARGIN;
+  const height = view.height - Math.max(toolbarHeight, aboveHeight) - belowHeight - MARGIN;
   const scale = Math.min(width / picture.width, height / picture.height);
   return {
     scale: Number.isFinite(scale) && scale > 0 ? scale : 1,
-    centreY: (topbarHeight - legendHeight) / 2,
+    centreY: (aboveHeight - belowHeight) / 2,
   };
 }

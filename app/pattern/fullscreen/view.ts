@@ -39,15 +39,16 @@ export function fitCanvasToScreen(): void {
   if (!inBodyState('perler-mode') || canvas.width === 0) return;
   const heightOf = (id: string) => findById(id, HTMLElement)?.offsetHeight ?? 0;
   const isDrawLayout = inBodyState('aux-ss-draw');
+  const isLying = innerWidth > innerHeight;
   const { scale, centreY } = fitPicture(
     canvas,
     { width: innerWidth, height: innerHeight },
     {
       listWidth: byId('perlerColorPanel', HTMLElement).offsetWidth,
       // In a lying phone the toolbar is as high as the window, and stands beside the picture.
-      toolbarHeight: innerWidth > innerHeight ? 0 : heightOf('perlerToolbar'),
-      topbarHeight: isDrawLayout ? heightOf('auxTopbar') : 0,
-      legendHeight: isDrawLayout ? heightOf('auxDrawLegend') : 0,
+      toolbarHeight: isLying ? 0 : heightOf('perlerToolbar'),
+      aboveHeight: isDrawLayout ? heightOf('auxTopbar') : 0,
+      belowHeight: isDrawLayout ? heightOf('auxDrawLegend') : isLying ? heightOf('bottomTabBar') : 0,
     },
   );
   Object.assign(fullscreen, { perlerScale: scale, baseScale: scale, centreY });
