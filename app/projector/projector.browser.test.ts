@@ -70,6 +70,16 @@ test('from the guide through the code to the board: every bead is lit on its peg
   await eventually(async () => expect((await boxState()).frames).toBeGreaterThan(frames));
 });
 
+test('a slow box loses no press of its remote', async () => {
+  const lit = () => find('#pcPage .mid b').textContent;
+  await tellBox({ delayMs: 300 });
+  await new Promise((resolve) => setTimeout(resolve, 3000)); // polls that pile up are given up after two
+  const before = lit();
+  await fetch(`${BOX}/press/up`, { method: 'POST' });
+  await eventually(() => expect(lit()).not.toBe(before));
+  await tellBox({ delayMs: 0 });
+});
+
 test('a box that no longer takes the token is forgotten, and a scan given up opens nothing', async () => {
   find('#pcPage .back').click();
   await eventually(async () => expect((await boxState()).passthrough).toBe(false));

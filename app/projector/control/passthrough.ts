@@ -6,6 +6,11 @@ const WATCH_MS = 2000;
 const POLL_MS = 60;
 const CONTROL_TIMEOUT_MS = 3000;
 const KEYS_TIMEOUT_MS = 2000;
+/**
+ * A browser keeps six connections to a host, and a slow box soon has a poll on each. Two are left to frames and
+ * settings; polls that wait for a connection time out with the keys that they fetch.
+ */
+const MOST_POLLS = 4;
 /** The box takes its remote back after so long without a sign of the app, for example while the phone is locked. */
 const BOX_PATIENCE_MS = 6000;
 
@@ -22,6 +27,7 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
   let polling: ReturnType<typeof setInterval> | undefined;
   let heardAt = 0; // by the clock on the wall: the other one stands still while a phone sleeps
   let latest = 0;
+  let unanswered = 0;
 
   function setKeyPassthrough(on: boolean): void {
     _ptState = on ? 'on' : 'off';
@@ -51,9 +57,12 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
   }
 
   async function _pollKeys(): Promise<void> {
-    if (_ptState !== 'on') return;
+    if (_ptState !== 'on' || unanswered >= MOST_POLLS) return;
+    unanswered++;
     try {
-      const reply = await __pcFetchTimeout(ProjectorBoxProtocol.keys(connection), KEYS_TIMEOUT_MS);
+      const reply = await __pcFetchTimeout(ProjectorBoxProtocol.keys(connection), KEYS_TIMEOUT_MS, {
+        cache: 'no-store', // else a browser holds each poll back until the one before it is answered
+      }).finally(() => unanswered--);
       const keys = keysOf(await reply.json());
       if (_ptState !== 'on') return; // the page was closed meanwhile
       const silence = Date.now() - heardAt;
