@@ -163,3 +163,19 @@ test('after the set time of work the guide asks to rest the eyes, and again afte
   expect(alert).toHaveBeenCalledWith('已连续拼豆 120 分钟，请休息 1 秒，眺望远方放松眼睛～');
   expect(reminders()).toHaveLength(2);
 });
+
+test('a page reloaded in the middle of the work loses no tick', async () => {
+  chooseMarking(1);
+  await touch([cell(4, 2)]);
+  const reloaded = new Promise((resolve) =>
+    app.frameElement?.addEventListener('load', resolve, { once: true }),
+  );
+  app.location.reload();
+  await reloaded;
+  press('#myDrawingsGrid .work');
+  const { _bd } = await vi.waitFor(async () => {
+    expect(find('#bdPage').className).toContain('active');
+    return load<typeof import('./session.ts')>('/app/beading/session.ts');
+  });
+  expect([..._bd.mark.set]).toEqual([24]);
+});

@@ -9,13 +9,28 @@ import { scanCode } from './code-scanner.ts';
 
 const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
 
+type Call = [operation: string, ...parameters: unknown[]];
+
 /** The shell answers these calls at once, so the request may not be asynchronous. */
-function callNow(operation: string, ...parameters: unknown[]): string {
+function callNow(...call: Call): string {
+  const [operation, ...parameters] = call;
   const request = new XMLHttpRequest();
   request.open('POST', `/api/phone/${phone}/${operation}`, false);
-  request.send(JSON.stringify(parameters));
+  try {
+    request.send(JSON.stringify(parameters));
+  } catch (error) {
+    if (!document.hidden || !operation.startsWith('save')) throw error;
+    localStorage.setItem(LATE_CALLS, JSON.stringify([...lateCalls(), call]));
+    return '{"ok":true}';
+  }
   return request.responseText;
 }
+
+/** A phone also saves while its page is being left. A browser lets no request wait then, so the next page makes it. */
+const LATE_CALLS = `late-calls-${phone}`;
+const lateCalls = (): Call[] => JSON.parse(localStorage.getItem(LATE_CALLS) ?? '[]');
+for (const call of lateCalls()) callNow(...call);
+localStorage.removeItem(LATE_CALLS);
 
 const parse = (text: string) => JSON.parse(text);
 
