@@ -41,23 +41,21 @@ export function drawBeads(
   pattern: PixelData,
   view: Pick<PhotoView, 'highlight' | 'showGrid'> & { areRound: boolean },
 ): void {
-  context.fillStyle = BOARD;
-  context.fillRect(0, 0, context.canvas.width, context.canvas.height);
+  const { width, height } = context.canvas;
+  const fill = (operation: GlobalCompositeOperation, style: string | CanvasPattern | null) => {
+    context.globalCompositeOperation = operation;
+    context.fillStyle = style ?? BOARD;
+    context.fillRect(0, 0, width, height);
+  };
+  context.clearRect(0, 0, width, height);
   drawCells(context, pattern, { ...view, rawPixelColors: [] });
-  if (view.areRound) roundCells(context, pattern);
+  if (view.areRound) {
+    // A bead's hole and surroundings, and a bare peg, look the same everywhere: one tile each, repeated.
+    fill('source-atop', context.createPattern(beadTile(pattern.cellSize), 'repeat'));
+    fill('destination-over', context.createPattern(pegTile(pattern.cellSize), 'repeat'));
+  } else fill('destination-over', BOARD);
+  context.globalCompositeOperation = 'source-over';
   if (view.showGrid) drawGrid(context, pattern);
-}
-
-/** What surrounds a bead, and its hole, are the same for all: one tile, repeated over the whole picture. */
-function roundCells(context: CanvasRenderingContext2D, { pixelColors, cellSize }: PixelData): void {
-  context.fillStyle = context.createPattern(beadTile(cellSize), 'repeat') ?? '';
-  context.fillRect(0, 0, context.canvas.width, context.canvas.height);
-  const peg = pegTile(cellSize);
-  pixelColors.forEach((row, gy) => {
-    row.forEach((bead, gx) => {
-      if (!bead) context.drawImage(peg, gx * cellSize, gy * cellSize);
-    });
-  });
 }
 
 const BOARD = '#ffffff';
@@ -104,11 +102,21 @@ function drawCells(
   const cells = readableCanvas(gridW, gridH);
   const picture = cells.createImageData(gridW, gridH);
   const pixels = new DataView(picture.data.buffer);
+  // Reading every cell's colour text anew would take most of the time.
+  const known = new Map<string, number>();
+  const pixelOf = (hex: string): number => {
+    let pixel = known.get(hex);
+    if (pixel === undefined) {
+      pixel = (Number.parseInt(hex.slice(1), 16) << 8) | 255;
+      known.set(hex, pixel);
+    }
+    return pixel;
+  };
   pixelColors.forEach((row, gy) => {
     row.forEach((bead, gx) => {
       const isDimmed = bead && highlight && bead.hex !== highlight;
       const hex = isDimmed ? DIMMED : (bead ?? rawPixelColors[gy]?.[gx])?.hex;
-      if (hex) pixels.setUint32((gy * gridW + gx) * 4, (Number.parseInt(hex.slice(1), 16) << 8) | 255);
+      if (hex) pixels.setUint32((gy * gridW + gx) * 4, pixelOf(hex));
     });
   });
   cells.putImageData(picture, 0, 0);
