@@ -10,7 +10,9 @@ export function myToast(text: string): void {
   const toast = document.createElement('div');
   toast.className = 'toast';
   toast.setAttribute('role', 'status');
-  toast.textContent = text;
+  // Some texts begin with an emoji, which no toast shows.
+  const sign = /^\p{Extended_Pictographic}\s*/u.exec(text)?.[0] ?? '';
+  render(html`<span class="sign">${sign}</span>${text.slice(sign.length)}`, toast);
   document.body.append(toast);
   setTimeout(() => toast.classList.add('fading'), TOAST_SHOWN_MS);
   setTimeout(() => toast.remove(), TOAST_SHOWN_MS + TOAST_FADES_MS);
