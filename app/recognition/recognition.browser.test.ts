@@ -98,7 +98,7 @@ test('unread cells hold up the end until each is judged, and an undone judgement
 test('a chart that could not be read says so, and a picture that is gone does not stop a good reading', async () => {
   await recognise({ ...READ, unread: [], unreadN: 3 });
   expect(text('#rfStat')).toBe('4×1 共 4 格，其中 3 格（约 75%）读不出来');
-  expect(back()).toBe(true);
+  find('[data-tab=my]').click();
   expect(isOpen('readFailPage')).toBe(false);
 
   await recognise({ ok: false, reason: 'locate_failed' });

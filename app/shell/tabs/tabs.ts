@@ -44,6 +44,7 @@ function closeEverythingUnderTheBar(): void {
   services.closeGridPage?.();
   services.closeCalligraphyPage?.();
   services.closeXhsPick?.();
+  closeLayer('readFailPage');
   for (const id of ['btPage', 'btInPage', 'btOutPage', 'dwPresetMask', 'dwColorMask', 'mergeDialog']) {
     closeLayer(id);
   }
