@@ -102,6 +102,20 @@ test('a JPEG is decoded; a giant one and a cut one are refused, and the next one
   }
 });
 
+test('spare bytes, as many cameras leave them, don’t spoil a JPEG', async () => {
+  const withSpareBytes = Buffer.concat([JPEG.subarray(0, -2), Buffer.alloc(9, 1), JPEG.subarray(-2)]);
+  expect((await read(withSpareBytes)).rgb).toEqual((await read(JPEG)).rgb);
+});
+
+test('broken JPEGs don’t wear the decoder out', async () => {
+  const broken = Buffer.from(JPEG);
+  const table = broken.indexOf('\xff\xc4', 0, 'latin1');
+  broken.fill(0xff, table + 5, table + 9);
+  // A decoder that they share would hang before the hundredth.
+  for (let i = 0; i < 100; i++) await expect(read(broken)).rejects.toThrow('Huffman');
+  expect(await read(JPEG)).toMatchObject({ w: 16, h: 8 });
+});
+
 test.each([
   [3000, 2000, 3000, 2000, 1],
   [3001, 2000, 3000, 1999, 3000 / 3001],

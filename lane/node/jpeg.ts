@@ -1,15 +1,32 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import createDecoder from '@jsquash/jpeg/codec/dec/mozjpeg_dec.js';
+import createDecoder, { type MozJPEGModule } from '@jsquash/jpeg/codec/dec/mozjpeg_dec.js';
 import type { PixelImage } from '../image/types.ts';
 
-const complaints: string[] = [];
-// The one JPEG decoder of the engine: what a glyph reads as hangs on its exact pixels.
-const decoder = await createDecoder({
-  noInitialRun: true,
-  wasmBinary: readFileSync(fileURLToPath(import.meta.resolve('@jsquash/jpeg/codec/dec/mozjpeg_dec.wasm'))),
-  printErr: (line: string) => complaints.push(line),
-} as Parameters<typeof createDecoder>[0]);
+const codec = new WebAssembly.Module(
+  readFileSync(fileURLToPath(import.meta.resolve('@jsquash/jpeg/codec/dec/mozjpeg_dec.wasm'))),
+);
+
+/**
+ * The one JPEG decoder of the engine: what a glyph reads as hangs on its exact pixels. Every picture gets a fresh one,
+ * since a broken file leaves its remains in there, and after some dozens of them the decoder would never answer again.
+ */
+function startDecoder(remarks: string[]): MozJPEGModule {
+  const decoder = {
+    printErr: (line: string) => remarks.push(line),
+    instantiateWasm(imports: WebAssembly.Imports, ready: (instance: WebAssembly.Instance) => void) {
+      const instance = new WebAssembly.Instance(codec, imports);
+      ready(instance);
+      return instance.exports;
+    },
+  };
+  // Answers a promise of the same object, which is ready at once as it has nothing to load.
+  createDecoder(decoder as Partial<MozJPEGModule>);
+  return decoder as unknown as MozJPEGModule;
+}
+
+/** Other remarks are about spare bytes and odd headers, which many cameras write: the picture is whole. */
+const LOSS = /^Premature end|^Corrupt(?!.* extraneous bytes)/;
 
 /** Width and height from the frame header, so that a giant picture is refused before memory is spent on it. */
 function frameSize(file: Uint8Array): { w: number; h: number } {
@@ -28,15 +45,16 @@ function frameSize(file: Uint8Array): { w: number; h: number } {
 export function decodeJPEG(file: Uint8Array, maxBytes: number): PixelImage {
   const { w, h } = frameSize(file);
   if (w * h * 4 > maxBytes) throw new Error(`JPEG of ${w} × ${h} pixels exceeds the memory limit`);
-  complaints.length = 0;
-  let picture: ImageData | null = null;
+  const remarks: string[] = [];
+  let picture: ImageData | null;
   try {
-    picture = decoder.decode(file as Uint8Array<ArrayBuffer>, false);
+    picture = startDecoder(remarks).decode(file as Uint8Array<ArrayBuffer>, false);
   } catch (error) {
-    complaints.push(String(error));
+    throw new Error(remarks.at(-1) ?? String(error));
   }
-  // A file that is cut short is decoded all the same, the rest in grey; only the message tells.
-  if (!picture || complaints.length) throw new Error(complaints[0] ?? 'JPEG can’t be decoded');
+  // A file that is cut short is decoded all the same, the rest in grey; only a remark tells.
+  const loss = remarks.find((remark) => LOSS.test(remark));
+  if (!picture || loss) throw new Error(loss ?? 'JPEG can’t be decoded');
 
   const rgba = picture.data;
   const rgb = new Uint8Array(w * h * 3);
