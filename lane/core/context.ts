@@ -32,7 +32,7 @@ export function createContext(host: EngineHost): EngineContext {
     host,
     setting,
     run: createRunState(),
-    models: { ppStat: 'off', extra: new Map() },
+    models: { ppStat: 'off', loads: new Map() },
     nearestBeads: new Map(),
     families: buildFamilies(setting),
     rulers: {},

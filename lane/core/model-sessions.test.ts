@@ -14,12 +14,13 @@ const MANDATORY = [
 /** An engine whose files are `paths`, each of 1000 bytes unless said otherwise; a session knows its path. */
 function engineWith(paths: string[], env: Record<string, string> = {}, sizes: Record<string, number> = {}) {
   const opened: string[] = [];
+  const closed: string[] = [];
   const exists = (path: string) => paths.includes(path);
   const ctx = testContext(env, {
     openModel: async (path) => {
       opened.push(path);
       if (!exists(path)) throw new Error(`no file ${path}`);
-      return { path } as unknown as ModelSession;
+      return { path, release: async () => void closed.push(path) } as unknown as ModelSession;
     },
     files: {
       folder: 'models',
@@ -27,14 +28,15 @@ function engineWith(paths: string[], env: Record<string, string> = {}, sizes: Re
       readText: async () => 'a\nb\n',
     },
   });
-  return { ctx, opened };
+  return { ctx, opened, closed };
 }
 
 test('a missing optional model leaves its place empty, a missing strip model the legend’s', async () => {
   const { ctx } = engineWith([...MANDATORY, 'models/mine.onnx'], { CELL_MODEL2: 'mine.onnx' });
-  const sessions = await getSessions(ctx);
+  const [sessions, sameSessions] = await Promise.all([getSessions(ctx), getSessions(ctx)]);
+  expect(sameSessions).toBe(sessions);
   expect(sessions.stripLegend).toBe(sessions.cellLegend);
-  expect(sessions.cell2).toEqual({ path: 'models/mine.onnx' });
+  expect(sessions.cell2).toMatchObject({ path: 'models/mine.onnx' });
   expect(sessions).toMatchObject({ cellHi: null, ppDet: null, ppRecNo: null });
   expect(ctx.models.ppStat).toBe('off');
   expect(await getSessions(ctx)).toBe(sessions);
@@ -46,11 +48,12 @@ test('a switched-off role stays empty though its file exists', async () => {
   expect(await getSessions(ctx)).toMatchObject({ cell2X: null, appQtyApp: null });
 });
 
-test('without a mandatory model nothing loads, and the next call tries again', async () => {
-  const { ctx, opened } = engineWith(MANDATORY.filter((path) => !path.includes('gridnet_v3')));
+test('without a mandatory model nothing stays open, and the next call tries again', async () => {
+  const { ctx, opened, closed } = engineWith(MANDATORY.filter((path) => !path.includes('gridnet_v3')));
   await expect(getSessions(ctx)).rejects.toThrow('gridnet_v3');
   await expect(getSessions(ctx)).rejects.toThrow('gridnet_v3');
   expect(opened).toHaveLength(10);
+  expect(closed).toHaveLength(8);
 });
 
 const DET = 'ppocrv4_det_infer.onnx';
@@ -70,7 +73,7 @@ test('text models come from the first folder that holds a whole file, else from 
   };
   expect(await getSessions(ctx)).toMatchObject(text);
   expect(ctx.models.ppStat).toBe('ok');
-  expect(await getSessionsLite(ctx)).toEqual(text);
+  expect(await getSessionsLite(ctx)).toMatchObject(text);
 });
 
 test.each<[string, () => Promise<string>, string]>([

@@ -5,10 +5,8 @@ import type { ModelSession, ModelSessions } from './sessions.ts';
 export type TextModels = Pick<ModelSessions, 'ppDet' | 'ppRec' | 'ppDict' | 'ppRecPath'>;
 
 export interface ModelCache {
-  all?: ModelSessions;
-  text?: TextModels;
-  /** Models that a stage opened when it first needed them. */
-  extra: Map<string, ModelSession>;
+  /** What was loaded, or is being loaded, by what it is for. */
+  loads: Map<string, Promise<unknown>>;
   /** How loading the text models went: "off", "ok", "missing:…" or "loadfail:…". */
   ppStat: string;
 }
@@ -22,46 +20,59 @@ function filesOf({ host }: EngineContext): ModelFiles {
   return host.files;
 }
 
-/** Every model of the engine, loaded once. Rejects when one is missing that no chart can be read without. */
-export async function getSessions(ctx: EngineContext): Promise<ModelSessions> {
-  ctx.models.all ??= await loadAll(ctx);
-  return ctx.models.all;
+/** Calls that overlap share one load. Where it brings nothing, the next call tries again. */
+function loadOnce<Loaded>(
+  { models: { loads } }: EngineContext,
+  role: string,
+  load: () => Promise<Loaded>,
+): Promise<Loaded> {
+  const known = loads.get(role) as Promise<Loaded> | undefined;
+  if (known) return known;
+  const started = load();
+  loads.set(role, started);
+  const forget = () => loads.delete(role);
+  started.then((loaded) => loaded ?? forget(), forget);
+  return started;
 }
+
+/** Every model of the engine. Rejects when one is missing that no chart can be read without. */
+export const getSessions = (ctx: EngineContext): Promise<ModelSessions> =>
+  loadOnce(ctx, 'all', () => loadAll(ctx));
 
 /** Only the models that read text, or null when one of their files can't be found. */
-export async function getSessionsLite(ctx: EngineContext): Promise<TextModels | null> {
-  if (!ctx.models.text) {
+export const getSessionsLite = (ctx: EngineContext): Promise<TextModels | null> =>
+  loadOnce(ctx, 'text', async () => {
     const files = await findTextFiles(ctx);
-    if (typeof files === 'string') return null;
-    ctx.models.text = await openTextModels(ctx, files);
-  }
-  return ctx.models.text;
-}
+    return typeof files === 'string' ? null : openTextModels(ctx, files);
+  });
 
-/** A model that few charts need: opened at first use, then kept. */
-export async function openExtraModel(ctx: EngineContext, role: string, file: string): Promise<ModelSession> {
-  let model = ctx.models.extra.get(role);
-  if (!model) {
-    model = await ctx.host.openModel(`${filesOf(ctx).folder}/${file}`);
-    ctx.models.extra.set(role, model);
-  }
-  return model;
+/** A model that few charts need, opened at first use. */
+export const openExtraModel = (ctx: EngineContext, role: string, file: string): Promise<ModelSession> =>
+  loadOnce(ctx, role, async () => ctx.host.openModel(`${filesOf(ctx).folder}/${file}`));
+
+/** Opens models side by side. When one fails, the others are closed again: with each new try they would pile up. */
+async function openTogether({ host }: EngineContext, paths: string[]): Promise<ModelSession[]> {
+  const tries = await Promise.allSettled(paths.map((path) => host.openModel(path)));
+  const failed = tries.find((attempt) => attempt.status === 'rejected');
+  const models = tries.flatMap((attempt) => (attempt.status === 'fulfilled' ? attempt.value : []));
+  if (!failed) return models;
+  await Promise.all(models.map((model) => model.release?.()));
+  throw failed.reason;
 }
 
 async function loadAll(ctx: EngineContext): Promise<ModelSessions> {
   const { setting, host } = ctx;
   const { folder } = filesOf(ctx);
-  const open = (name: string) => host.openModel(`${folder}/${name}`);
+  const mandatory = [
+    setting('GRID_MODEL'),
+    'gridnet_v3.onnx',
+    setting('BOUND_MODEL'),
+    setting('CELL_MODEL'),
+    setting('LEGEND_MODEL'),
+  ].map((name) => `${folder}/${name}`);
+  const [grid, gridOld, bound, cell, cellLegend] = await openTogether(ctx, mandatory);
   const optional = async (name: string | null, on = true): Promise<ModelSession | null> =>
-    on && name ? open(name).catch(() => null) : null;
-
-  const [grid, bound, cell, cellLegend, gridOld] = await Promise.all([
-    open(setting('GRID_MODEL')),
-    open(setting('BOUND_MODEL')),
-    open(setting('CELL_MODEL')),
-    open(setting('LEGEND_MODEL')),
-    open('gridnet_v3.onnx'),
-  ]);
+    on && name ? host.openModel(`${folder}/${name}`).catch(() => null) : null;
   // The rest one by one: together they would need the memory of all of them at its peak.
   return {
     grid,
@@ -140,11 +151,8 @@ async function findTextFile(ctx: EngineContext, name: string): Promise<string | 
   return path && (await files.size(path)) !== null ? path : null;
 }
 
-async function openTextModels(ctx: EngineContext, files: TextFiles): Promise<TextModels> {
-  return {
-    ppDet: await ctx.host.openModel(files.det),
-    ppRec: await ctx.host.openModel(files.rec),
-    ppDict: (await filesOf(ctx).readText(files.dict)).split('\n'),
-    ppRecPath: files.rec,
-  };
+async function openTextModels(ctx: EngineContext, { det, rec, dict }: TextFiles): Promise<TextModels> {
+  const ppDict = (await filesOf(ctx).readText(dict)).split('\n');
+  const [ppDet, ppRec] = await openTogether(ctx, [det, rec]);
+  return { ppDet, ppRec, ppDict, ppRecPath: rec };
 }

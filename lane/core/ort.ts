@@ -19,5 +19,6 @@ export const modelOpener =
           feeds[name] = new ort.Tensor('float32', inputs[name].data, inputs[name].dims);
         return (await session.run(feeds)) as unknown as Record<string, FloatTensor>;
       },
+      release: () => session.release(),
     };
   };

@@ -11,6 +11,8 @@ export interface OcrRead {
 /** A loaded model. Inputs and outputs go by the model's own tensor names. */
 export interface ModelSession {
   run(inputs: Record<string, FloatTensor>): Promise<Record<string, FloatTensor>>;
+  /** Gives its memory back; nothing runs on it afterwards. */
+  release?(): Promise<void>;
   /** A phone's native text recogniser can be named by other native readers, and decodes by itself. */
   handle?: string;
   runCtc?(crop: FloatTensor): Promise<OcrRead>;
