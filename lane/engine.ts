@@ -13,6 +13,8 @@ import { locate } from './lattice/locate.ts';
 import { axisE } from './lattice/peaks.ts';
 import { projection, resampleZ } from './lattice/profiles.ts';
 import { pitchPhaseVote } from './lattice/vote-chain.ts';
+import { legendCodeCell } from './legend/code-cell.ts';
+import { renderCell } from './legend/render-cell.ts';
 import { segments } from './math/numeric.ts';
 
 type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
@@ -43,6 +45,8 @@ export function createEngine(host: EngineHost) {
     cropCells,
     recognizeCells: bind(recognizeCells),
     trimLegend: bind(trimLegend),
+    legendCodeCell: bind(legendCodeCell),
+    renderCell,
     badgeCodeCell: bind(badgeCodeCell),
     segments,
   };

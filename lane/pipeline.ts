@@ -20,6 +20,8 @@ export const {
   cropCells,
   recognizeCells,
   trimLegend,
+  legendCodeCell,
+  renderCell,
   badgeCodeCell,
   segments,
 } = createEngine(nodeHost);
