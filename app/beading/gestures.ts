@@ -37,7 +37,6 @@ function points(event: TouchEvent): Cell[] {
 }
 
 function touchStart(event: TouchEvent): void {
-  event.preventDefault();
   const fingers = points(event);
   if (fingers.length > 1) {
     _ts.fingers = 2;
@@ -57,7 +56,6 @@ function touchStart(event: TouchEvent): void {
 }
 
 function touchMove(event: TouchEvent): void {
-  event.preventDefault();
   const fingers = points(event);
   if (_ts.fingers === 2 && fingers.length > 1) pinch(fingers);
   else if (_ts.fingers === 1 && fingers.length === 1) drag(fingers[0]);
@@ -99,13 +97,14 @@ function drag([x, y]: Cell): void {
 }
 
 function touchEnd(event: TouchEvent): void {
-  event.preventDefault();
   const fingers = points(event);
   if (_ts.fingers === 2) _bdRender();
-  if (fingers.length === 1) {
+  if (fingers.length > 1) {
+    holdPinch(fingers); // perhaps not the two that it was held by
+  } else if (fingers.length === 1) {
     // The finger that is left of a pinch goes on moving the board, and taps nothing when it leaves.
     Object.assign(_ts, { fingers: 1, start: fingers[0], last: fingers[0], moved: true });
-  } else if (!fingers.length) {
+  } else {
     if (_ts.fingers === 1) {
       if (_bd.box) _bdCommitBox();
       else if (!_ts.moved && event.timeStamp - _ts.startedAt < TAP_MS) _bdTap(..._ts.start);
@@ -159,8 +158,16 @@ function markArea({ x0, y0, x1, y1 }: Area, hex?: string): void {
 
 export function _bdBindGestures(): void {
   const canvas = boardCanvas();
-  canvas.addEventListener('touchstart', touchStart, { passive: false });
-  canvas.addEventListener('touchmove', touchMove, { passive: false });
-  canvas.addEventListener('touchend', touchEnd, { passive: false });
+  const listen = (type: 'touchstart' | 'touchmove' | 'touchend', handle: (event: TouchEvent) => void) => {
+    const listener = (event: TouchEvent) => {
+      event.preventDefault();
+      // While the source picture covers the board, nothing on it may change unseen.
+      if (!_bd.compare) handle(event);
+    };
+    canvas.addEventListener(type, listener, { passive: false });
+  };
+  listen('touchstart', touchStart);
+  listen('touchmove', touchMove);
+  listen('touchend', touchEnd);
   canvas.addEventListener('touchcancel', touchCancel);
 }
