@@ -1,6 +1,6 @@
 import { hexToRgb } from '../../lane/colour/lab.ts';
 import { luma } from '../pattern/colour.ts';
-import { type Area, overlap, PAD } from './board-geometry.ts';
+import { type Area, overlap, PAD, RULER } from './board-geometry.ts';
 import type { BeadingGuide } from './session.ts';
 import { drawingCanvas, MovingLayer, SpriteSheet } from './sprites.ts';
 
@@ -20,6 +20,9 @@ const PEG = 'peg';
 const PEG_COLOR = '#dfe3df';
 const HOLE = 'rgba(27,43,36,0.26)';
 const EDGE = 'rgba(27,43,36,0.25)';
+/** Around lit beads that are nearly white. They would be lost among the dimmed ones. */
+const PALE_EDGE = 'rgba(27,43,36,0.7)';
+const PALE_FROM = 220;
 const DIMMED = 0.22;
 
 /** More cells than this on the screen are drawn from a picture of the whole board, while zooming even fewer. */
@@ -92,10 +95,18 @@ export class BeadLayer {
     const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
     const span = bd.board + 2 * PAD;
     const board = [left(0), top(0), left(span) - left(0), top(span) - top(0)] as const;
+    const layBoard = (target: Context) => {
+      target.fillStyle = GROUND;
+      target.fillRect(0, 0, target.canvas.width, target.canvas.height);
+      target.fillStyle = BOARD;
+      // The rulers lie on it too.
+      const rim = Math.max(0, Math.round(RULER * ratio - PAD * bd.scale * ratio));
+      const [x, y, width, height] = board;
+      target.fillRect(x - rim, y - rim, width + 2 * rim, height + 2 * rim);
+    };
     context.setTransform(1, 0, 0, 1, 0, 0);
     if (isCrowded(surface, bd, zooming)) {
-      context.fillStyle = GROUND;
-      context.fillRect(0, 0, context.canvas.width, context.canvas.height);
+      layBoard(context);
       context.imageSmoothingEnabled = true;
       context.drawImage(this.boardPicture(bd, outlined), ...board);
       return;
@@ -103,10 +114,7 @@ export class BeadLayer {
     const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares: false };
     const of = zooming ? null : [bd.hexGrid, bd.mirrored, bd.scale, JSON.stringify(style)];
     this.layer.draw(context, of, place, (target, area) => {
-      target.fillStyle = GROUND;
-      target.fillRect(0, 0, target.canvas.width, target.canvas.height);
-      target.fillStyle = BOARD;
-      target.fillRect(...board);
+      layBoard(target);
       drawCells(this.sprites, target, boardCells(bd, cellsIn(area)), style, side, left, top);
     });
   }
@@ -195,7 +203,8 @@ function paintBead(context: Context, hex: string, side: number, style: BeadStyle
   if (rim) paintDisc(context, side, 1, '#ffffff');
   const width = rim ? 0.9 : 0.97;
   // White beads would be lost on the board.
-  if (!dimmed) paintDisc(context, side, width, EDGE);
+  const pale = lit && luma(...hexToRgb(color)) > PALE_FROM;
+  if (!dimmed) paintDisc(context, side, width, pale ? PALE_EDGE : EDGE);
   paintDisc(context, side, dimmed ? width : width - 0.08, color);
   context.globalAlpha = 1;
   if (dimmed ? style.written.dimmed : style.written.lit) return;

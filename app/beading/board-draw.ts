@@ -1,5 +1,5 @@
 import { BeadLayer, cellRaster, GROUND, isCrowded, type Surface } from './board-beads.ts';
-import { _bdBlocks, _bdVisibleBounds, type Area, boxArea, PAD, rulerStep } from './board-geometry.ts';
+import { _bdBlocks, _bdVisibleBounds, type Area, boxArea, PAD, RULER, rulerStep } from './board-geometry.ts';
 import { LabelLayer, whatIsWritten } from './board-labels.ts';
 import type { BeadingGuide, DraggedBox } from './session.ts';
 import { SpriteSheet } from './sprites.ts';
@@ -14,7 +14,6 @@ interface BoardSettings {
 
 const DONE = '34,197,94';
 const PICKED = '#FF4D6D';
-const RULER = 18;
 
 /** Layout pixels a cell from which a tick can be seen. */
 const TICKS_FROM = 8;

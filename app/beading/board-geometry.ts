@@ -4,6 +4,9 @@ import type { BeadingGuide, Cell, DraggedBox } from './session.ts';
 /** Empty cells drawn around the board. */
 export const PAD = 1;
 
+/** Layout pixels that a ruler beside the pegs is wide. */
+export const RULER = 18;
+
 /** Cells from `x0`, `y0` up to but without `x1`, `y1`. */
 export interface Area {
   x0: number;
