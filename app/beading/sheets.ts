@@ -42,6 +42,7 @@ export function openBdSheet(id: SheetId): void {
   showSheet();
   for (const sheet of Object.keys(SHEETS)) byId(sheet, HTMLElement).hidden = sheet !== id;
   byId('bdMask', HTMLElement).classList.add('active');
+  byId(id, HTMLElement).querySelector('.row.on')?.scrollIntoView({ block: 'center' });
 }
 
 export function closeBdSheet(): void {
