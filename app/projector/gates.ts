@@ -39,13 +39,20 @@ function scan(): void {
   window.ActivatorBridge?.reconnectScan();
 }
 
+let entering = false;
+
 /** The beading guide's way to the control page. */
 export async function __bdEnterSameScreen(): Promise<void> {
   if (!beadingRun.__beadingSession) {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
   }
-  if (await resumeConnection()) {
+  // A box that is off takes seconds to be given up. Each impatient press would open a scanner of its own.
+  if (entering) return;
+  entering = true;
+  const resumed = await resumeConnection();
+  entering = false;
+  if (resumed) {
     openProjectorControlPage();
     return;
   }
