@@ -33,7 +33,7 @@ const slide = (
   range: Range,
   unit = '',
 ) => html`
-  <div class="row">${text}<span class="end num soft">${S.rs[key]}${unit}</span></div>
+  <div class="row caption">${text}<span class="end num soft">${S.rs[key]}${unit}</span></div>
   ${slider(text, range, S.rs[key], (value) => _rs(key, value))}`;
 
 export function screenPanel(): TemplateResult {
@@ -87,7 +87,7 @@ function auxGrid(): TemplateResult {
 }
 
 const legend = (): TemplateResult => html`
-  <div class="row">图例位置</div>
+  <div class="row caption">图例位置</div>
   <div class="ends">
     左${slider('图例位置', { min: 0, max: 100, step: 5 }, S.rs.legendX, (x) => _rs('legendX', x), true)}右
   </div>
