@@ -1,13 +1,14 @@
 import { byId, findById, onPress } from '../../shell/dom.ts';
 import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { createPace } from '../../shell/pace.ts';
-import { bandReader, pictureSize } from '../../shell/picture.ts';
+import { bandReader, type Picture, pictureSize } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
 import { buildActivePalette } from '../active-palette.ts';
 import { albumPickAsFile } from '../album-picker.ts';
 import {
   beadsFromSamples,
   type CellSamples,
+  type ConvertedPhoto,
   cellSpan,
   type GridSize,
   gridFor,
@@ -36,6 +37,10 @@ export function processImage(file: File | null | undefined): Promise<void> {
 }
 
 let latestRun = 0;
+let running = 0;
+
+/** Whether the current pattern is about to be replaced by one of another size or palette. */
+export const isConverting = (): boolean => running > 0;
 
 /**
  * Converts the source picture with `gridSize` cells on its long side. Until it has ended the old pattern stays;
@@ -45,9 +50,23 @@ async function drawPixelArt(gridSize: number): Promise<void> {
   const picture = editor.sourceImage;
   if (!picture) return;
   const run = ++latestRun;
-  const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage;
-  const pace = createPace();
+  running++;
+  try {
+    const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage;
+    const converted = await convertPhoto(picture, gridSize, isOvertaken);
+    if (converted) setPattern(converted.pattern, converted.rawPixelColors);
+  } finally {
+    running--;
+  }
+}
 
+/** Gives the page its turn between small steps; null once the run is overtaken. */
+async function convertPhoto(
+  picture: Picture,
+  gridSize: number,
+  isOvertaken: () => boolean,
+): Promise<ConvertedPhoto | null> {
+  const pace = createPace();
   const { width, height } = pictureSize(picture);
   const grid = gridFor(width, height, gridSize);
   const samples = new Uint8ClampedArray(grid.gridW * grid.gridH * 4);
@@ -55,18 +74,17 @@ async function drawPixelArt(gridSize: number): Promise<void> {
   for (let gy = 0; gy < grid.gridH; gy++) {
     sampleRow(readBand(...cellSpan(gy, grid.gridH, height)), grid.gridW, samples, gy);
     await pace();
-    if (isOvertaken()) return;
+    if (isOvertaken()) return null;
   }
 
   const beads = beadsFromSamples(samples, grid, editor.activePalette, findBackground(samples, grid));
   let step = beads.next();
   while (!step.done) {
     await pace();
-    if (isOvertaken()) return;
+    if (isOvertaken()) return null;
     step = beads.next();
   }
-
-  setPattern(step.value.pattern, step.value.rawPixelColors);
+  return step.value;
 }
 
 function findBackground(samples: CellSamples, { gridW, gridH }: GridSize): Set<number> {

@@ -38,6 +38,8 @@ test('a picture from the album becomes a pattern that follows the chosen size, b
   await vi.waitFor(() => expect(rows()[0]?.[0]).toMatch(/^H\d/), 5000);
   press('[data-pick=size]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[4].click();
+  press('#phToolSave'); // or the pattern of the size before would be saved
+  expect(toasts().at(-1)).toBe('像素稿生成中，请稍候再点');
   await vi.waitFor(() => expect(text('#phStatSize')).toBe('64×64'), 5000);
 });
 

@@ -10,7 +10,7 @@ import { askFiles } from '../drawings/files.ts';
 import { loadSavedDrawings, saveDrawing } from '../drawings/store.ts';
 import { openColorPicker } from '../editor/colour-picker.ts';
 import { toggleHighlight } from '../editor/colours.ts';
-import { processImage } from '../editor/convert.ts';
+import { isConverting, processImage } from '../editor/convert.ts';
 import { readThreshold } from '../editor/merge-dialog.ts';
 import { mergeAllBelowThreshold, mergeColors } from '../editor/recolour.ts';
 import { __resetPhotoSession } from '../editor/reset.ts';
@@ -96,12 +96,15 @@ function chooseImage(): void {
   });
 }
 
-/** Runs an action that needs a picture, or says what is missing. */
+const sayConverting = () => myToast('像素稿生成中，请稍候再点');
+
+/** Runs an action on the pattern that the page's choices lead to, or says what is missing. */
 const withImage =
   (action: () => void, missing = '请先选择图片') =>
   () => {
-    if (hasImage()) action();
-    else myToast(missing);
+    if (!hasImage()) myToast(missing);
+    else if (isConverting()) sayConverting();
+    else action();
   };
 
 function share(): void {
@@ -123,7 +126,7 @@ function share(): void {
 
 function calculate(): void {
   if (!editor.currentPixelData) {
-    myToast('像素稿生成中，请稍候再点');
+    sayConverting();
     return;
   }
   closePhotoPage();
