@@ -168,6 +168,7 @@ test('a picture opened from the My tab comes up on the home tab, where the canva
   await vi.waitFor(() => expect(app.document.body.className).toContain('has-canvas'));
   expect(app.document.body.className).toContain('home-tab');
   expect([editor.currentPixelData, find('#pixelCanvas').clientWidth > 0]).toEqual([null, true]);
+  expect(find('#colorList').textContent).toBe('上传图片后显示颜色清单'); // not those of the last pattern
 });
 
 test('four-colour pictures and calligraphy sheets open in their own mode, with what they were made of', async () => {

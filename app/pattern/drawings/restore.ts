@@ -5,6 +5,7 @@ import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
 import { startBeading } from '../beading-run.ts';
 import { beginNewPicture, exitPixelMode, patternCanvas, setPattern, showEditor } from '../editor/canvas.ts';
+import { forgetPattern } from '../editor/reset.ts';
 import { showPattern } from '../editor/show.ts';
 import { editor, FOUR_COLORS } from '../state.ts';
 import type { PixelData } from '../types.ts';
@@ -78,7 +79,6 @@ function applyDrawing(
   } else {
     // Or the way home would draw the filter picture of earlier work.
     editor.lastFilterData = null;
-    usePattern(null);
   }
 }
 
@@ -90,7 +90,7 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
   if (!isBeading && !isDraft && !pixelData) return false;
   showPicture(picture);
   editor.activeFilter = meta.filter ?? null;
-  usePattern(pixelData ?? null);
+  if (pixelData) usePattern(pixelData);
   if (isBeading) {
     services.openBeadingPage?.({ boardSize, anchorPos, resume: { progress: progress ?? null, ts } });
   } else if (isDraft) services.reopenPhotoPage?.();
@@ -104,6 +104,7 @@ function showPicture(
   height = pictureSize(picture).height,
 ) {
   beginNewPicture();
+  forgetPattern();
   exitPixelMode();
   const canvas = patternCanvas();
   canvas.width = width;
@@ -114,24 +115,16 @@ function showPicture(
   showEditor();
 }
 
-/** Makes a saved pattern the current one; null leaves the picture alone on the canvas. */
-function usePattern(pattern: PixelData | null): void {
-  editor.highlightedColor = null;
-  if (pattern) {
-    editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
-    // A pattern that lay over its own picture comes back without it, so it is drawn in its own cells.
-    pattern.blockSize = 0;
-    setPattern(pattern);
-  } else {
-    editor.currentPixelData = null;
-    editor.rawPixelColors = [];
-  }
+/** Makes a saved pattern the current one. */
+function usePattern(pattern: PixelData): void {
+  editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
+  // A pattern that lay over its own picture comes back without it, so it is drawn in its own cells.
+  pattern.blockSize = 0;
+  setPattern(pattern);
 }
 
 function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void {
   Object.assign(editor, {
-    currentPixelData: null,
-    rawPixelColors: [],
     lastFilterData: null,
     activeFilter: null,
     fourColorActiveColors: [...FOUR_COLORS],
@@ -158,8 +151,6 @@ function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void
 function restoreFourColor({ lastFilterData, fourColorColors }: DrawingMeta): void {
   const colors = lastFilterData || fourColorColors?.length === 4 ? fourColorColors : FOUR_COLORS;
   if (colors) editor.fourColorActiveColors = [...colors];
-  editor.currentPixelData = null;
-  editor.rawPixelColors = [];
   try {
     const canvas = patternCanvas();
     const context = canvas.getContext('2d') as CanvasRenderingContext2D;

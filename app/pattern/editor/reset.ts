@@ -5,21 +5,20 @@ import { editor } from '../state.ts';
 import { patternCanvas } from './canvas.ts';
 import { emptyColorPanel } from './colours.ts';
 
-/** Before a new creation: forgets the last one, whichever screens it went through. */
-export function __resetPhotoSession(): void {
-  Object.assign(editor, {
-    sourceImage: null,
-    currentPixelData: null,
-    rawPixelColors: [],
-    highlightedColor: null,
-    lastFilterData: null,
-    calliState: null,
-  });
-  Object.assign(patternCanvas(), { width: 0, height: 0 });
+/** When the canvas holds no pattern: no list or figure may tell of the last one. */
+export function forgetPattern(): void {
+  Object.assign(editor, { currentPixelData: null, rawPixelColors: [], highlightedColor: null });
   emptyColorPanel();
   for (const id of ['statTotal', 'statColors', 'statSize', 'statSelected']) {
     byId(id, HTMLElement).textContent = '—';
   }
+}
+
+/** Before a new creation: forgets the last one, whichever screens it went through. */
+export function __resetPhotoSession(): void {
+  forgetPattern();
+  Object.assign(editor, { sourceImage: null, lastFilterData: null, calliState: null });
+  Object.assign(patternCanvas(), { width: 0, height: 0 });
   beadingRun.__beadingSession = null;
   services.resetRecognition?.();
 }
