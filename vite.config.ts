@@ -61,7 +61,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'browser',
-          include: ['app/**/*.browser.test.ts'],
+          include: ['{app,host}/**/*.browser.test.ts'],
           browser: {
             enabled: true,
             headless: true,

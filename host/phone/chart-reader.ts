@@ -1,7 +1,7 @@
 /** Sends a picture to the recognition engine and hears how far it is. Never rejects: every request has one answer. */
 export async function readChart(uri: string, onProgress: (event: object) => void): Promise<object> {
   try {
-    const picture = await (await fetch(uri)).blob();
+    const picture = await readable(await (await fetch(uri)).blob());
     const reply = await fetch('/api/recognise?progress', { method: 'POST', body: picture });
     let answer: object | undefined;
     for await (const line of linesOf(reply)) {
@@ -14,6 +14,18 @@ export async function readChart(uri: string, onProgress: (event: object) => void
     console.warn('[recognise]', error);
     return { ok: false, reason: '识别服务连接失败' };
   }
+}
+
+/** The engine knows JPEG and plain PNG only, while albums hold WebP, palettes and clear grounds: those go as they look. */
+async function readable(picture: Blob): Promise<Blob> {
+  const shown = picture.type === 'image/jpeg' ? null : await createImageBitmap(picture).catch(() => null);
+  if (!shown) return picture;
+  const canvas = new OffscreenCanvas(shown.width, shown.height);
+  const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
+  context.fillStyle = '#ffffff';
+  context.fillRect(0, 0, shown.width, shown.height);
+  context.drawImage(shown, 0, 0);
+  return canvas.convertToBlob();
 }
 
 async function* linesOf(reply: Response): AsyncGenerator<string> {
