@@ -107,6 +107,15 @@ test('spare bytes, as many cameras leave them, don’t spoil a JPEG', async () =
   expect((await read(withSpareBytes)).rgb).toEqual((await read(JPEG)).rgb);
 });
 
+test('a photograph that the phone held upright is decoded upright', async () => {
+  const turned = 'ffe1002245786966 00004d4d002a00000008 0001 0112000300000001 00060000 00000000'.replaceAll(
+    ' ',
+    '',
+  );
+  const photo = Buffer.concat([JPEG.subarray(0, 2), Buffer.from(turned, 'hex'), JPEG.subarray(2)]);
+  expect(await read(photo)).toMatchObject({ w: 8, h: 16 });
+});
+
 test('broken JPEGs don’t wear the decoder out', async () => {
   const broken = Buffer.from(JPEG);
   const table = broken.indexOf('\xff\xc4', 0, 'latin1');

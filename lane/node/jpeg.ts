@@ -48,7 +48,8 @@ export function decodeJPEG(file: Uint8Array, maxBytes: number): PixelImage {
   const remarks: string[] = [];
   let picture: ImageData | null;
   try {
-    picture = startDecoder(remarks).decode(file as Uint8Array<ArrayBuffer>, false);
+    // Upright, as every screen shows it: phones store their photographs lying, with a note how to turn them.
+    picture = startDecoder(remarks).decode(file as Uint8Array<ArrayBuffer>, true);
   } catch (error) {
     throw new Error(remarks.at(-1) ?? String(error));
   }
@@ -63,5 +64,5 @@ export function decodeJPEG(file: Uint8Array, maxBytes: number): PixelImage {
     rgb[to++] = rgba[from + 1];
     rgb[to++] = rgba[from + 2];
   }
-  return { rgb, w, h };
+  return { rgb, w: picture.width, h: picture.height };
 }
