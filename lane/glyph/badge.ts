@@ -1,19 +1,12 @@
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
-import { inkComponents, maxLineRun, otsuT, paint, purgeWatermark } from './cells.ts';
+import { centred, inkComponents, maxLineRun, otsuT, paint, purgeWatermark, whiteCell } from './cells.ts';
+import { boxSize, countInk, erode, type InkMask, inkBox, type PixelBox } from './ink.ts';
 
-/** An inclusive pixel box. */
-export interface PixelBox {
-  x0: number;
-  x1: number;
-  y0: number;
-  y1: number;
-}
-
-interface Mask {
-  ink: Uint8Array;
-  w: number;
-  h: number;
+/** A badge's ink, and how it was told from the ground. */
+interface BadgeInk extends InkMask {
+  threshold: number;
+  lightText: boolean;
 }
 
 const MIN_SIDE = 8;
@@ -30,8 +23,7 @@ export function badgeCodeCell(
   _h: number,
   b: PixelBox,
 ): CellPatch | null {
-  const blockW = b.x1 - b.x0 + 1;
-  const blockH = b.y1 - b.y0 + 1;
+  const { w: blockW, h: blockH } = boxSize(b);
   if (blockW < MIN_SIDE || blockH < MIN_SIDE) return null;
   const renderFix = ctx.setting('LEG_RENDER_FIX');
 
@@ -44,8 +36,7 @@ export function badgeCodeCell(
   if (renderFix) {
     clearFrames(mask);
     keepFirstBand(mask);
-    if (ctx.setting('LEG_RF_DBG'))
-      ctx.host.log(`[RFDBG] ${mask.w}×${mask.h}, rows ${rowInk(mask).join(' ')}`);
+    if (ctx.setting('LEG_RF_DBG')) logInk(ctx, mask);
   }
 
   const box = glyphBox(mask);
@@ -78,7 +69,7 @@ function inkMask(
   w: number,
   h: number,
   learnRows: number,
-): Mask {
+): BadgeInk {
   const grey = new Float64Array(w * h);
   const counts = new Uint32Array(256);
   for (let y = 0, i = 0; y < h; y++) {
@@ -94,11 +85,19 @@ function inkMask(
   const ink = Uint8Array.from(grey, (level) =>
     Number(lightText ? level > threshold + 2 : level < threshold - 2),
   );
-  return { ink, w, h };
+  return { ink, w, h, threshold, lightText };
+}
+
+function logInk({ host }: EngineContext, mask: BadgeInk): void {
+  const { ink, w, h, threshold, lightText } = mask;
+  const polarity = lightText ? 'bright' : 'dark';
+  host.log(
+    `[RFDBG] ${w}×${h} ${polarity} ${threshold}, ink ${countInk(ink)}, rows ${rowInk(mask).join(' ')}`,
+  );
 }
 
 /** Clears bars along the window's edges and arcs in its corners: what is left of the block's frame. */
-function clearFrames({ ink, w, h }: Mask): void {
+function clearFrames({ ink, w, h }: InkMask): void {
   for (const { pts, x0, x1, y0, y1 } of inkComponents(ink, w, h)) {
     const side = x0 === 0 || x1 === w - 1;
     const end = y0 === 0 || y1 === h - 1;
@@ -108,14 +107,12 @@ function clearFrames({ ink, w, h }: Mask): void {
   }
 }
 
-function rowInk({ ink, w, h }: Mask): number[] {
-  return Array.from({ length: h }, (_, y) =>
-    ink.subarray(y * w, (y + 1) * w).reduce((sum, value) => sum + value, 0),
-  );
+function rowInk({ ink, w, h }: InkMask): number[] {
+  return Array.from({ length: h }, (_, y) => countInk(ink.subarray(y * w, (y + 1) * w)));
 }
 
 /** Clears all ink outside the first text line; a single empty row doesn't end a line. */
-function keepFirstBand(mask: Mask): void {
+function keepFirstBand(mask: InkMask): void {
   const counts = rowInk(mask);
   const inked = counts.map((count, y) => count > 0 || (counts[y - 1] > 0 && counts[y + 1] > 0));
   for (let start = 0; start < mask.h; start++) {
@@ -132,36 +129,26 @@ function keepFirstBand(mask: Mask): void {
 }
 
 /** The ink's box, or null when it is no printed code by its size and density. */
-function codeBox({ ink, w }: Mask): PixelBox | null {
-  const box = { x0: w, x1: -1, y0: -1, y1: -1 };
-  let count = 0;
-  for (let i = 0; i < ink.length; i++) {
-    if (!ink[i]) continue;
-    const x = i % w;
-    const y = (i - x) / w;
-    count++;
-    if (box.y0 < 0) box.y0 = y;
-    box.y1 = y;
-    if (x < box.x0) box.x0 = x;
-    if (x > box.x1) box.x1 = x;
-  }
-  const boxW = box.x1 - box.x0 + 1;
-  const boxH = box.y1 - box.y0 + 1;
-  if (count < MIN_INK || boxW < 2 || boxW > 60 || boxH < 4 || boxH > 24) return null;
-  return count / (boxW * boxH) < 0.13 ? null : box;
+function codeBox(mask: InkMask): PixelBox | null {
+  const box = inkBox(mask);
+  if (!box) return null;
+  const { w, h } = boxSize(box);
+  const count = countInk(mask.ink);
+  if (count < MIN_INK || w < 2 || w > 60 || h < 4 || h > 24) return null;
+  return count / (w * h) < 0.13 ? null : box;
 }
 
 /** The code's box, after up to two rings of a frame taken for ink have been peeled off. */
-function glyphBox(mask: Mask): PixelBox | null {
+function glyphBox(mask: InkMask): PixelBox | null {
   let box = codeBox(mask);
   for (let peeled = 0; box && peeled < 2 && isRing(mask, box); peeled++) {
-    erode(mask);
+    mask.ink = erode(mask.ink, mask.w, mask.h);
     box = codeBox(mask);
   }
   return box;
 }
 
-function isRing({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): boolean {
+function isRing({ ink, w }: InkMask, { x0, x1, y0, y1 }: PixelBox): boolean {
   if (y1 - y0 < 4 || x1 - x0 < 4) return false;
   let rim = 0;
   let inside = 0;
@@ -178,38 +165,23 @@ function isRing({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): boolean {
   return rim / rimSize > 0.6 && inside / insideSize < 0.12;
 }
 
-/** Keeps only ink with ink on all four sides; the window's edge counts as paper. */
-function erode({ ink, w, h }: Mask): void {
-  const before = ink.slice();
-  for (let y = 0, i = 0; y < h; y++) {
-    for (let x = 0; x < w; x++, i++) {
-      const inner = x > 0 && x < w - 1 && y > 0 && y < h - 1;
-      ink[i] = Number(inner && before[i] && before[i - 1] && before[i + 1] && before[i - w] && before[i + w]);
-    }
-  }
-}
-
-function isRuleLine({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): boolean {
-  const boxW = x1 - x0 + 1;
-  const boxH = y1 - y0 + 1;
+function isRuleLine({ ink, w }: InkMask, box: PixelBox): boolean {
+  const { w: boxW, h: boxH } = boxSize(box);
   if (boxH > 6 || boxW < 14) return false;
   const cut = new Uint8Array(boxW * boxH);
   for (let y = 0; y < boxH; y++) {
-    const start = (y0 + y) * w + x0;
+    const start = (box.y0 + y) * w + box.x0;
     cut.set(ink.subarray(start, start + boxW), y * boxW);
   }
   return maxLineRun(cut, boxW, boxH) > 0.6;
 }
 
 /** Pure black on white, as large as 28 × 24 pixels allow: nearest pixels when enlarged, covered area when reduced. */
-function render({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): CellPatch {
-  const boxW = x1 - x0 + 1;
-  const boxH = y1 - y0 + 1;
+function render({ ink, w }: InkMask, box: PixelBox): CellPatch {
+  const { x0, y0 } = box;
+  const { w: boxW, h: boxH } = boxSize(box);
   const scale = Math.min(24 / boxH, 28 / boxW, 3);
-  const width = Math.max(1, Math.round(boxW * scale));
-  const height = Math.max(1, Math.round(boxH * scale));
-  const left = (32 - width) >> 1;
-  const top = (32 - height) >> 1;
+  const { width, height, left, top } = centred(boxW, boxH, scale);
 
   const nearest = (tx: number, ty: number) => {
     const x = Math.min(boxW - 1, Math.round(tx / scale));
@@ -229,7 +201,7 @@ function render({ ink, w }: Mask, { x0, x1, y0, y1 }: PixelBox): CellPatch {
   };
   const isInk = scale >= 1 ? nearest : covered;
 
-  const cell = new Uint8Array(32 * 32 * 3).fill(255);
+  const cell = whiteCell();
   for (let ty = 0; ty < height; ty++) {
     for (let tx = 0; tx < width; tx++) if (isInk(tx, ty)) paint(cell, left + tx, top + ty, 0);
   }

@@ -1,7 +1,20 @@
+import { CELL } from '../colour/stats.ts';
 import type { CellPatch } from '../image/types.ts';
 
-const SIZE = 32;
 const GLYPH = 20;
+
+export const whiteCell = (): CellPatch => new Uint8Array(CELL * CELL * 3).fill(255);
+
+export function paint(cell: CellPatch, x: number, y: number, grey: number): void {
+  cell.fill(grey, (y * CELL + x) * 3, (y * CELL + x) * 3 + 3);
+}
+
+/** The place of a picture of w × h pixels, drawn at `scale`, in the middle of a square cell. */
+export function centred(w: number, h: number, scale: number, cell = CELL) {
+  const width = Math.max(1, Math.round(w * scale));
+  const height = Math.max(1, Math.round(h * scale));
+  return { width, height, left: (cell - width) >> 1, top: (cell - height) >> 1 };
+}
 
 /** A window of an ink mask as a glyph cell: its longer side 20 pixels, centred, grey where ink covers a pixel partly. */
 export function mkCell(
@@ -12,12 +25,9 @@ export function mkCell(
   maskInk: ArrayLike<number>,
   mw: number,
 ): CellPatch {
-  const cell = new Uint8Array(SIZE * SIZE * 3).fill(255);
+  const cell = whiteCell();
   const scale = GLYPH / Math.max(cw2, ch2);
-  const width = Math.max(1, Math.round(cw2 * scale));
-  const height = Math.max(1, Math.round(ch2 * scale));
-  const left = (SIZE - width) >> 1;
-  const top = (SIZE - height) >> 1;
+  const { width, height, left, top } = centred(cw2, ch2, scale);
   for (let ty = 0; ty < height; ty++) {
     const y0 = Math.floor(ty / scale);
     const y1 = Math.min(ch2, Math.ceil((ty + 1) / scale));
@@ -34,10 +44,6 @@ export function mkCell(
     }
   }
   return cell;
-}
-
-export function paint(cell: CellPatch, x: number, y: number, grey: number): void {
-  cell.fill(grey, (y * SIZE + x) * 3, (y * SIZE + x) * 3 + 3);
 }
 
 /** The grey level that parts ink from paper best (Otsu's method); the dark side includes it. */

@@ -1,25 +1,21 @@
 import { topProbability } from '../cells/logits.ts';
 import { bestClass } from '../cells/model.ts';
+import { CELL } from '../colour/stats.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';
-import type { PixelBox } from './badge.ts';
-import { paint } from './cells.ts';
+import { centred, paint, whiteCell } from './cells.ts';
+import { boxSize, type PixelBox } from './ink.ts';
 
-const SIZE = 32;
 const DIGITS = 10;
 const INK_SHARE = 0.3;
 
 /** A digit printed on a ruler or in a title as the digit models know it: black on white, at most three times enlarged. */
 export function rocrMkCell32(glyph: PixelBox, ink: ArrayLike<number>, zw: number, zh: number): CellPatch {
-  const gw = glyph.x1 - glyph.x0 + 1;
-  const gh = glyph.y1 - glyph.y0 + 1;
+  const { w: gw, h: gh } = boxSize(glyph);
   const scale = Math.min(24 / gh, 26 / gw, 3);
-  const width = Math.max(1, Math.round(gw * scale));
-  const height = Math.max(1, Math.round(gh * scale));
-  const left = (SIZE - width) >> 1;
-  const top = (SIZE - height) >> 1;
-  const cell = new Uint8Array(SIZE * SIZE * 3).fill(255);
+  const { width, height, left, top } = centred(gw, gh, scale);
+  const cell = whiteCell();
   for (let ty = 0; ty < height; ty++) {
     const [y0, y1] = covered(ty, gh, height, glyph.y0, zh);
     for (let tx = 0; tx < width; tx++) {
@@ -59,7 +55,7 @@ export async function rocrReadDigits(
   cells: readonly CellPatch[],
 ): Promise<RulerDigit[] | null> {
   if (!cells.length) return [];
-  const answer = await sess.run({ img: toPlanes(cells, SIZE) }).catch(() => null);
+  const answer = await sess.run({ img: toPlanes(cells, CELL) }).catch(() => null);
   if (!answer) return null;
   const { data } = answer.num;
   // Models may know more classes than the ten digits.

@@ -1,5 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { PixelBox } from '../glyph/badge.ts';
+import { centred } from '../glyph/cells.ts';
+import type { PixelBox } from '../glyph/ink.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
 
 const SIZE = 64;
@@ -26,10 +27,7 @@ function letterbox({ rgb, w, h }: PixelImage, { x0, y0, x1, y1 }: PixelBox, colo
   const crop = new Uint8Array(SIZE * SIZE * 3);
   for (let i = 0; i < crop.length; i += 3) crop.set(colour, i);
   const scale = SIZE / Math.max(x1 - x0, y1 - y0);
-  const width = Math.max(1, Math.round((x1 - x0) * scale));
-  const height = Math.max(1, Math.round((y1 - y0) * scale));
-  const left = (SIZE - width) >> 1;
-  const top = (SIZE - height) >> 1;
+  const { width, height, left, top } = centred(x1 - x0, y1 - y0, scale, SIZE);
   for (let y = 0; y < height; y++) {
     const row = Math.min(h - 1, Math.round(y0 + (y + 0.5) / scale));
     for (let x = 0; x < width; x++) {

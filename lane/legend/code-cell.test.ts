@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { CELL } from '../colour/stats.ts';
 import { testContext } from '../core/testing.ts';
+import { whiteCell } from '../glyph/cells.ts';
 import type { CellPatch } from '../image/types.ts';
 import { legendCodeCell } from './code-cell.ts';
-import { digitCell, renderCell, whiteCell } from './render-cell.ts';
+import { digitCell, renderCell } from './render-cell.ts';
 
 /** First and last column and row with ink, and how many pixels are inked. */
 function inkOf(cell: CellPatch) {

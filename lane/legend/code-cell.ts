@@ -1,8 +1,16 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import type { PixelBox } from '../glyph/badge.ts';
+import {
+  boxSize,
+  clearLonePixels,
+  countInk,
+  erode,
+  flood,
+  type InkMask,
+  inkBox,
+  type PixelBox,
+} from '../glyph/ink.ts';
 import type { CellPatch } from '../image/types.ts';
-import { boxSize, clearLonePixels, flood, type InkMask, inkBox } from './ink.ts';
 import { cellOfMask } from './render-cell.ts';
 
 /** A colour block of the legend with its measured colour. It may reach a little beyond the picture. */
@@ -111,8 +119,6 @@ function clearFrame({ ink, sums, w, h }: BlockInk, box: PixelBox): void {
   if (frame.length < 0.6 * countInk(ink)) for (const pixel of frame) ink[pixel] = 0;
 }
 
-const countInk = (ink: Uint8Array): number => ink.reduce((sum, value) => sum + value, 0);
-
 /** Takes off straight lines that lie within the block's outermost three rows and columns. */
 function peelRuns(block: BlockInk): void {
   const { ink, w, h } = block;
@@ -167,16 +173,6 @@ function keepOnBody({ ink, sums, distances, w, h }: BlockInk, cc: Rgb, tolerant:
       if (x < plain.x0 - 1 || x > plain.x1 + 1 || y < plain.y0 - 1 || y > plain.y1 + 1) ink[y * w + x] = 0;
     }
   }
-}
-
-function erode(mask: Uint8Array, w: number, h: number): Uint8Array {
-  const inner = new Uint8Array(mask.length);
-  for (let y = 1; y < h - 1; y++) {
-    for (let i = y * w + 1; i < y * w + w - 1; i++) {
-      inner[i] = mask[i] & mask[i - 1] & mask[i + 1] & mask[i - w] & mask[i + w];
-    }
-  }
-  return inner;
 }
 
 /** Clears what is too small for a glyph; a single piece of ink always stays. */

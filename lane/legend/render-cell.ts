@@ -1,14 +1,10 @@
-import { CELL } from '../colour/stats.ts';
-import type { PixelBox } from '../glyph/badge.ts';
-import { paint } from '../glyph/cells.ts';
+import { centred, paint, whiteCell } from '../glyph/cells.ts';
+import { boxSize, type InkMask, inkBox, type PixelBox } from '../glyph/ink.ts';
 import type { CellPatch } from '../image/types.ts';
-import { boxSize, type InkMask, inkBox } from './ink.ts';
 
 export type InkTest = (x: number, y: number) => boolean;
 
 const INK_SHARE = 0.35;
-
-export const whiteCell = (): CellPatch => new Uint8Array(CELL * CELL * 3).fill(255);
 
 /**
  * Draws the glyph in a box of `cw` × `ch` pixels into a white cell. A glyph that fits is copied pixel by pixel into the
@@ -23,10 +19,7 @@ export function renderCell(
   ch: number,
 ): void {
   const scale = Math.min(24 / ch, 28 / cw, 3);
-  const width = Math.max(1, Math.round(cw * scale));
-  const height = Math.max(1, Math.round(ch * scale));
-  const left = (CELL - width) >> 1;
-  const top = (CELL - height) >> 1;
+  const { width, height, left, top } = centred(cw, ch, scale);
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       const inked =
@@ -82,10 +75,7 @@ export const cellOfMask = (mask: InkMask): CellPatch => cellOfInk(mask, inkBox(m
 export function digitCell({ ink, w }: InkMask, digit: PixelBox): CellPatch {
   const size = boxSize(digit);
   const scale = Math.min(24 / size.h, 26 / size.w, 3);
-  const width = Math.max(1, Math.round(size.w * scale));
-  const height = Math.max(1, Math.round(size.h * scale));
-  const left = (CELL - width) >> 1;
-  const top = (CELL - height) >> 1;
+  const { width, height, left, top } = centred(size.w, size.h, scale);
   const cell = whiteCell();
   for (let y = 0; y < height; y++) {
     const row = digit.y0 + Math.min(size.h - 1, Math.floor((y * size.h) / height));

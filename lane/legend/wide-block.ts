@@ -1,9 +1,8 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import type { PixelBox } from '../glyph/badge.ts';
+import { boxSize, clearLonePixels, countInk, type InkMask, inkBox, type PixelBox } from '../glyph/ink.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type ColourBlock, findInk } from './code-cell.ts';
-import { boxSize, clearLonePixels, type InkMask, inkBox } from './ink.ts';
 import { cellOfInk } from './render-cell.ts';
 
 /** One glyph of a quantity window: its columns, its inked rows and its size. */
@@ -67,8 +66,7 @@ function quantityInk(ctx: EngineContext, rgb: Uint8Array, imageW: number, zone: 
   const { w, h } = boxSize(zone);
   const background = w > 0 ? commonestColour(rgb, imageW, zone) : zone.cc;
   let { ink } = findInk(rgb, imageW, { ...zone, cc: background }, 1);
-  const inked = ink.reduce((sum, value) => sum + value, 0);
-  if (ctx.setting('NQ_POLAR_OFF') || inked > 0.45 * ink.length) ink = darkInk(rgb, imageW, zone);
+  if (ctx.setting('NQ_POLAR_OFF') || countInk(ink) > 0.45 * ink.length) ink = darkInk(rgb, imageW, zone);
   const mask = { ink, w, h };
   clearLonePixels(mask);
   clearRules(mask);

@@ -1,8 +1,8 @@
 import type { Rgb } from '../../lane/colour/lab.ts';
+import type { InkMask } from '../../lane/glyph/ink.ts';
 import { downscaleRGB } from '../../lane/image/resample.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { ColourBlock } from '../../lane/legend/code-cell.ts';
-import type { InkMask } from '../../lane/legend/ink.ts';
 import { median } from '../../lane/math/numeric.ts';
 import type { Random } from '../charts/random.ts';
 import type { Box } from '../charts/truth.ts';

@@ -1,8 +1,8 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { testContext } from '../../lane/core/testing.ts';
+import type { InkMask } from '../../lane/glyph/ink.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
 import { findCode } from '../../lane/legend/code-cell.ts';
-import type { InkMask } from '../../lane/legend/ink.ts';
 import { cellOfMask } from '../../lane/legend/render-cell.ts';
 import type { Random } from '../charts/random.ts';
 import { sentLegend } from '../charts/swatches.ts';

@@ -1,4 +1,10 @@
-import type { PixelBox } from '../glyph/badge.ts';
+/** An inclusive pixel box. */
+export interface PixelBox {
+  x0: number;
+  x1: number;
+  y0: number;
+  y1: number;
+}
 
 /** Printed pixels of a part of a picture, row by row, 1 for ink. */
 export interface InkMask {
@@ -8,6 +14,8 @@ export interface InkMask {
 }
 
 export const boxSize = ({ x0, x1, y0, y1 }: PixelBox) => ({ w: x1 - x0 + 1, h: y1 - y0 + 1 });
+
+export const countInk = (ink: Uint8Array): number => ink.reduce((sum, value) => sum + value, 0);
 
 /** The smallest box around the ink in columns `from` to `to`, or null where there is none. */
 export function inkBox({ ink, w, h }: InkMask, from = 0, to = w - 1): PixelBox | null {
@@ -22,6 +30,17 @@ export function inkBox({ ink, w, h }: InkMask, from = 0, to = w - 1): PixelBox |
     }
   }
   return box.x1 < 0 ? null : box;
+}
+
+/** Keeps only ink with ink on all four sides; what lies outside counts as paper. */
+export function erode(ink: Uint8Array, w: number, h: number): Uint8Array {
+  const inner = new Uint8Array(ink.length);
+  for (let y = 1; y < h - 1; y++) {
+    for (let i = y * w + 1; i < y * w + w - 1; i++) {
+      inner[i] = ink[i] & ink[i - 1] & ink[i + 1] & ink[i - w] & ink[i + w];
+    }
+  }
+  return inner;
 }
 
 const SIDEWAYS = [
