@@ -1,3 +1,4 @@
+import { _bdTimerSecs } from './clock.ts';
 import type { BeadingGuide } from './session.ts';
 
 /** How many beads there are, how many lie in colours marked done, and that as a percentage. */
@@ -11,9 +12,9 @@ export function colorProgress({ list, done }: BeadingGuide) {
 export const _bdAllDone = ({ list, done }: BeadingGuide): boolean =>
   list.length > 0 && list.every(({ hex }) => done.has(hex));
 
-/** Whether anything has been beaded yet. */
-export const isBegun = ({ done, mark, block }: BeadingGuide): boolean =>
-  done.size + mark.set.size + block.done.size > 0;
+/** Whether anything has been beaded yet, or the clock has run. */
+export const isBegun = ({ done, mark, block, timer }: BeadingGuide): boolean =>
+  done.size + mark.set.size + block.done.size + _bdTimerSecs(timer) > 0;
 
 /** The next colour in the order of beading; null when all are done. */
 export const firstUndone = ({ list, done }: BeadingGuide): string | null =>
