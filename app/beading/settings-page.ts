@@ -1,9 +1,10 @@
 import { html, render } from 'lit-html';
+import { toggleSwitch } from '../shell/controls.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../shell/layers.ts';
 import { _bdRender } from './board.ts';
-import { stepper, toggleSwitch } from './controls.ts';
+import { numberStepper } from './number-stepper.ts';
 import { _bdLoadSettings, _bdSaveSettings, _bdSet, MOST_REST_SEC, MOST_WORK_MIN } from './settings.ts';
 
 let reminder: ReturnType<typeof setTimeout> | undefined;
@@ -35,7 +36,7 @@ function showSettings(): void {
   const content = html`
     <h2 class="section">图纸显示</h2>
     <ul class="list">
-      <li class="row">高亮描边${toggleSwitch('bdSetHlStroke', hlStroke, () => change({ hlStroke: !hlStroke }))}</li>
+      <li class="row">高亮描边${toggleSwitch(hlStroke, () => change({ hlStroke: !hlStroke }), 'bdSetHlStroke')}</li>
       <li class="row" id="bdSetGrid" @click=${() => myToast('即将推出')}>
         网格设置<span class="soft end">即将推出 ›</span>
       </li>
@@ -43,19 +44,19 @@ function showSettings(): void {
     <h2 class="section">对准辅助</h2>
     <ul class="list">
       <li class="row">
-        中心点十字标${toggleSwitch('bdSetCross', centerCross, () => change({ centerCross: !centerCross }))}
+        中心点十字标${toggleSwitch(centerCross, () => change({ centerCross: !centerCross }), 'bdSetCross')}
       </li>
     </ul>
     <h2 class="section">护眼提醒</h2>
     <ul class="list">
-      <li class="row">定时休息提醒${toggleSwitch('bdSetEye', eyeOn, () => change({ eyeOn: !eyeOn }))}</li>
+      <li class="row">定时休息提醒${toggleSwitch(eyeOn, () => change({ eyeOn: !eyeOn }), 'bdSetEye')}</li>
       <li class="row">
         提醒间隔（分钟）
-        ${stepper(eyeWorkMin, 1, MOST_WORK_MIN, (value) => change({ eyeWorkMin: value }), 'bdSetWorkV')}
+        ${numberStepper(eyeWorkMin, 1, MOST_WORK_MIN, (value) => change({ eyeWorkMin: value }), 'bdSetWorkV')}
       </li>
       <li class="row">
         休息时长（秒）
-        ${stepper(eyeRestSec, 1, MOST_REST_SEC, (value) => change({ eyeRestSec: value }), 'bdSetRestV')}
+        ${numberStepper(eyeRestSec, 1, MOST_REST_SEC, (value) => change({ eyeRestSec: value }), 'bdSetRestV')}
       </li>
     </ul>
     <p class="soft">设置会自动保存，返回拼豆页立即生效</p>`;

@@ -1,7 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
+import { dots, toggleSwitch } from '../shell/controls.ts';
 import { _bdBlocks } from './board-geometry.ts';
-import { stepper, toggleSwitch } from './controls.ts';
 import { toggle } from './flow.ts';
+import { numberStepper } from './number-stepper.ts';
 import type { BeadingGuide, MarkMode } from './session.ts';
 
 export interface SheetActions {
@@ -14,18 +15,16 @@ const LINE_COLORS = ['#ef4444', '#3b82f6', '#22c55e', '#1f2328'];
 
 export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
   const number = (field: 'dash' | 'solid' | 'offX' | 'offY', least: number, most: number) =>
-    stepper(guide[field], least, most, (value) => change(() => (guide[field] = value)));
-  const color = (hex: string) => html`
-    <button class=${hex === guide.color ? 'on' : ''} aria-label=${hex} @click=${() => change(() => (guide.color = hex))}>
-      <span class="bead full" style=${`--c:${hex}`}></span>
-    </button>`;
+    numberStepper(guide[field], least, most, (value) => change(() => (guide[field] = value)));
   return html`
     <div class="body">
       <ul>
         <li class="row">
-          显示辅助线${toggleSwitch('bdGuideOn', guide.on, () => change(() => (guide.on = !guide.on)))}
+          显示辅助线${toggleSwitch(guide.on, () => change(() => (guide.on = !guide.on)), 'bdGuideOn')}
         </li>
-        <li class="row">辅助线颜色<span class="line-colors">${LINE_COLORS.map(color)}</span></li>
+        <li class="row">
+          辅助线颜色${dots(LINE_COLORS, guide.color, (hex) => change(() => (guide.color = hex)))}
+        </li>
       </ul>
       <h3 class="section">定位线间隔</h3>
       <ul>
@@ -55,6 +54,7 @@ const BLOCK_SIZES = [32, 52, 78, 104];
 
 export function blockSheet(bd: BeadingGuide, { change }: SheetActions): TemplateResult {
   const { block, gw, gh } = bd;
+  const switchBlocks = () => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true });
   const resize = (size: { bw?: number; bh?: number }) =>
     change(() => Object.assign(block, size, { active: -1 }));
   const preset = (side: number) => html`
@@ -71,14 +71,14 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
   return html`
     <div class="body">
       <div class="row">
-        启用分块${toggleSwitch('bdBlockOn', block.on, () => change(() => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true })))}
+        启用分块${toggleSwitch(block.on, () => change(switchBlocks), 'bdBlockOn')}
       </div>
       <h3 class="section">块尺寸</h3>
       <div class="options">${BLOCK_SIZES.map(preset)}</div>
       <h3 class="section">块宽 / 块高（格）</h3>
       <ul>
-        <li class="row">块宽${stepper(block.bw, 4, gw, (bw) => resize({ bw }))}</li>
-        <li class="row">块高${stepper(block.bh, 4, gh, (bh) => resize({ bh }))}</li>
+        <li class="row">块宽${numberStepper(block.bw, 4, gw, (bw) => resize({ bw }))}</li>
+        <li class="row">块高${numberStepper(block.bh, 4, gh, (bh) => resize({ bh }))}</li>
       </ul>
       <h3 class="section">方向</h3>
       <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { stepper, toggleSwitch } from '../../shell/controls.ts';
 
 export const PRESETS =
   '#000000 #ffffff #ff3b30 #ff9500 #ffcc00 #34c759 #00c7be #007aff #7C5CFC #ff2d92'.split(' ');
@@ -7,30 +8,10 @@ export const chip = (text: string, on: boolean, press: () => void, look = ''): T
   <button class="chip ${look} ${on ? 'on' : ''}" @click=${press}>${text}</button>`;
 
 export const switchRow = (text: string, on: boolean, press: () => void): TemplateResult => html`
-  <label class="row">
-    ${text}<button class="switch end ${on ? 'on' : ''}" role="switch" aria-checked=${on} @click=${press}></button>
-  </label>`;
-
-/** A value between less and more. */
-export const stepper = (value: unknown, step: (direction: 1 | -1) => void): TemplateResult => html`
-  <span class="stepper end num">
-    <button aria-label="减" @click=${() => step(-1)}>−</button>
-    <b>${value}</b>
-    <button aria-label="加" @click=${() => step(1)}>＋</button>
-  </span>`;
+  <label class="row">${text}${toggleSwitch(on, press)}</label>`;
 
 export const stepperRow = (text: string, value: unknown, step: (direction: 1 | -1) => void) => html`
   <div class="row">${text}${stepper(value, step)}</div>`;
-
-export const dots = (colors: string[], chosen: string, pick: (color: string) => void): TemplateResult => html`
-  <div class="dots">
-    ${colors.map(
-      (color) => html`
-        <button class=${color === chosen ? 'on' : ''} aria-label=${color} @click=${() => pick(color)}>
-          <span class="bead full" style=${`--c:${color}`}></span>
-        </button>`,
-    )}
-  </div>`;
 
 export interface Range {
   min: number;

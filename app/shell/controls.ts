@@ -1,0 +1,27 @@
+import { html, nothing, type TemplateResult } from 'lit-html';
+
+export const toggleSwitch = (on: boolean, press: () => void, id?: string): TemplateResult => html`
+  <button id=${id ?? nothing} class="switch end ${on ? 'on' : ''}" role="switch" aria-checked=${on} @click=${press}></button>`;
+
+/** A value between less and more. */
+export const stepper = (
+  value: unknown,
+  step: (direction: 1 | -1) => void,
+  id?: string,
+): TemplateResult => html`
+  <span class="stepper end num">
+    <button aria-label="减" @click=${() => step(-1)}>−</button>
+    <b id=${id ?? nothing}>${value}</b>
+    <button aria-label="加" @click=${() => step(1)}>＋</button>
+  </span>`;
+
+/** Colours to choose from. */
+export const dots = (colors: string[], chosen: string, pick: (color: string) => void): TemplateResult => html`
+  <div class="dots">
+    ${colors.map(
+      (color) => html`
+        <button class=${color === chosen ? 'on' : ''} aria-label=${color} @click=${() => pick(color)}>
+          <span class="bead full" style=${`--c:${color}`}></span>
+        </button>`,
+    )}
+  </div>`;
