@@ -38,9 +38,9 @@ export function decodePNG(file: Uint8Array, maxBytes: number): PixelImage {
   }
   let layout: Layout | undefined;
   const data: Uint8Array[] = [];
-  for (let at = 8; at < file.length; ) {
+  for (let at = 8; at + 8 <= file.length; ) {
     const length = view.getUint32(at);
-    const type = at + 8 <= file.length ? view.getUint32(at + 4) : 0;
+    const type = view.getUint32(at + 4);
     if (type === IHDR) layout = readHeader(view, at + 8, maxBytes);
     else if (type === IDAT) data.push(file.subarray(at + 8, at + 8 + length));
     // Whatever stands behind the end is no part of the picture.
