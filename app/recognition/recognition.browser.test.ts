@@ -50,7 +50,10 @@ beforeEach(async () => {
 test('a chart is checked, corrected and kept when the user steps back and on again', async () => {
   const records = await recognise(READ);
   expect(text('#cgInfo')).toBe('4×1 网格 · 填充 0 格 · 2 色');
+  const chart = find<HTMLCanvasElement>('#checkGridCanvas');
+  await vi.waitFor(() => expect(chart.width).toBeGreaterThan(300));
   find('#cgConfirm').click();
+  expect(chart.width).toBe(0); // nothing of it is shown with the next one
   expect(text('#ccInfo')).toContain('1 色有差异请核对');
   expect(text('#ccBkStats')).toBe('少1 · 2 颗');
 

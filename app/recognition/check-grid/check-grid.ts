@@ -82,6 +82,8 @@ function drawCheckGrid(): void {
 export function closeCheckGrid(): void {
   page().classList.remove('active');
   picture = null;
+  // Empty, or the next chart would open with this one's picture.
+  byId('checkGridCanvas', HTMLCanvasElement).width = 0;
   recognition.cgR = null;
 }
 
