@@ -24,41 +24,42 @@ interface Card {
   mode: DrawingMode | 'image';
   status: Status;
   figures: { colors: number; beads: number; size: string } | null;
+  /** Empty when it can't be loaded. */
+  picture: string;
 }
 
 const BADGES: Record<Status, string> = { todo: '待拼', doing: '正在拼', done: '已拼' };
 
+/** Reading many drawings takes a while: they come into view by so many. */
+const AT_ONCE = 8;
+
 let cards: Card[] = [];
-let pictures = new Map<string, string>();
 const filter = { mode: 'all', status: 'all' };
 /** The tab over which the page was opened. */
 let dwOpenTab = 'home';
 let latestReading = 0;
 
-/** Reads the drawings anew. What is shown stays until all are read. */
+/** Reads the drawings anew. What was known of them stays in view meanwhile; deleted ones go at once. */
 async function renderMyDrawingsPage(): Promise<void> {
   const reading = ++latestReading;
   const pace = createPace();
   const drawings = loadSavedDrawings();
-  const read: Card[] = [];
-  for (const drawing of drawings) {
-    read.push(readCard(drawing));
+  const known = new Map(cards.map((card) => [card.drawing.name, card]));
+  const show = () => {
+    cards = drawings.flatMap(({ name }) => known.get(name) ?? []);
+    if (cards.length || !drawings.length) showCards();
+  };
+  for (const [at, drawing] of drawings.entries()) {
+    if (at % AT_ONCE === 0) show();
+    const picture = known.get(drawing.name)?.picture || (await loadFilesAsDataUrls([drawing]))[0];
+    known.set(drawing.name, { ...readCard(drawing), picture });
     await pace();
     if (reading !== latestReading) return;
   }
-  cards = read;
-  showCards();
-
-  const added = drawings.filter(({ name }) => !pictures.has(name));
-  const loaded = await loadFilesAsDataUrls(added);
-  if (reading !== latestReading) return;
-  const known = pictures;
-  pictures = new Map(drawings.map(({ name }) => [name, known.get(name) ?? '']));
-  added.forEach(({ name }, at) => void pictures.set(name, loaded[at]));
-  showCards();
+  show();
 }
 
-function readCard(drawing: SavedDrawing): Card {
+function readCard(drawing: SavedDrawing): Omit<Card, 'picture'> {
   const ts = drawingTs(drawing.name);
   const meta: DrawingMeta | null = ts ? restoreDrawingMeta(ts) : null;
   const pattern = meta?.pixelData;
@@ -102,9 +103,8 @@ function showCards(): void {
   render(shown.length ? shown.map(cardOf) : nothing, byId('myDrawingsPageGrid', HTMLElement));
 }
 
-function cardOf({ drawing, status, figures }: Card): TemplateResult {
+function cardOf({ drawing, status, figures, picture }: Card): TemplateResult {
   const { name, title, mtime } = drawing;
-  const picture = pictures.get(name);
   const open = () => {
     // The drawing comes up once its picture is decoded, after this page has gone.
     void restoreDrawing(name);
