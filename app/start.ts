@@ -37,7 +37,6 @@ import { startColourPicker } from './pattern/editor/colour-picker.ts';
 import { startColours } from './pattern/editor/colours.ts';
 import { startConversion } from './pattern/editor/convert.ts';
 import { startMergeDialog } from './pattern/editor/merge-dialog.ts';
-import { startPixelImport } from './pattern/editor/pixel-import.ts';
 import { startTools } from './pattern/editor/tools.ts';
 import { startBeadList } from './pattern/fullscreen/bead-list.ts';
 import { startHideButton } from './pattern/fullscreen/hide-button.ts';
@@ -81,7 +80,6 @@ const STARTS = [
   startMergeDialog,
   startColourPicker,
   startConversion,
-  startPixelImport,
   startAlbumPicker,
   startFullscreen,
   startLeaving,

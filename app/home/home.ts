@@ -1,5 +1,6 @@
 import { albumPickAsFile } from '../pattern/album-picker.ts';
 import { processImage } from '../pattern/editor/convert.ts';
+import { processPixelImage } from '../pattern/editor/pixel-import.ts';
 import { editor } from '../pattern/state.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
@@ -13,8 +14,6 @@ function unlessJustPressed(enter: () => void): void {
   enter();
 }
 
-const pickFor = (use: (file: File) => unknown) => albumPickAsFile((file) => file && void use(file));
-
 const PANELS: Record<string, () => void> = {
   recognizePanel: () => services.openBpSrcPage?.(),
   photoUploadPanel: () => unlessJustPressed(() => services.openPhotoPage?.()),
@@ -22,7 +21,7 @@ const PANELS: Record<string, () => void> = {
   filterPanel: () => openArea(services.openDrawPage),
   communityPanel: () => openArea(services.openCommunity),
   gridHelperPanel: () => openArea(services.openGridPage),
-  pixelUploadPanel: () => unlessJustPressed(() => pickFor((file) => services.processPixelImage?.(file))),
+  pixelUploadPanel: () => unlessJustPressed(() => albumPickAsFile(processPixelImage)),
 };
 
 const PANEL_OF_CARD = {
@@ -35,14 +34,18 @@ const PANEL_OF_CARD = {
 export function startHome(): void {
   for (const [panel, enter] of Object.entries(PANELS)) onPress(panel, enter);
   for (const [card, panel] of Object.entries(PANEL_OF_CARD)) onPress(card, PANELS[panel]);
-  const pixelFile = byId('pixelFileInput', HTMLInputElement);
-  pixelFile.addEventListener('change', () => {
-    editor.cooldownUntil = Date.now() + 800;
-    const [file] = pixelFile.files ?? [];
-    pixelFile.value = '';
-    if (file) services.processPixelImage?.(file);
-  });
+  takeFilesFrom('fileInput', processImage);
+  takeFilesFrom('pixelFileInput', processPixelImage);
   startUploadArea();
+}
+
+function takeFilesFrom(id: string, use: (file: File | undefined) => unknown): void {
+  const input = byId(id, HTMLInputElement);
+  input.addEventListener('change', () => {
+    editor.cooldownUntil = Date.now() + 800;
+    void use(input.files?.[0]);
+    input.value = ''; // or the same file couldn't be chosen again
+  });
 }
 
 /** Blank space between the panels takes a photo as well: by a press, or dropped onto it. */
@@ -51,7 +54,7 @@ function startUploadArea(): void {
   area.addEventListener('click', ({ target }) => {
     if (inBodyState('home-tab') || inBodyState('has-canvas') || editor.sourceImage) return;
     if ((target as Element).closest('button, input, .hero, #connectCard, #myDrawings')) return;
-    unlessJustPressed(() => pickFor(processImage));
+    unlessJustPressed(() => albumPickAsFile(processImage));
   });
   const mark = (on: boolean) => area.classList.toggle('drag-over', on);
   area.addEventListener('dragover', (event) => {

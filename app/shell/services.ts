@@ -27,8 +27,6 @@ export interface Services {
   reopenPhotoPage(): void;
   closePhotoPage(): void;
   phEditClose(): void;
-  /** Reads a picture that is a bead pattern already, block by block. */
-  processPixelImage(file: File): void;
   /** Saves how far the beading has come, with its pattern. */
   saveBeadingState(progress: BeadingProgress): void;
   renderMyDrawings(): void;

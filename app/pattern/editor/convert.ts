@@ -121,12 +121,6 @@ export function startConversion(): void {
   for (const select of [palette, byId('brandSelect', HTMLSelectElement)]) {
     select.addEventListener('change', () => applyPalette(Number.parseInt(palette.value, 10)));
   }
-  const fileInput = byId('fileInput', HTMLInputElement);
-  fileInput.addEventListener('change', () => {
-    editor.cooldownUntil = Date.now() + 800;
-    void processImage(fileInput.files?.[0]);
-    fileInput.value = '';
-  });
   onPress('reloadBtn', () => albumPickAsFile(editor.isPixelMode ? processPixelImage : processImage));
   startConversionSettings();
 }

@@ -68,7 +68,3 @@ async function readPattern(picture: Picture, blockSize: number): Promise<PixelDa
     cellMods: new Set(),
   };
 }
-
-export function startPixelImport(): void {
-  services.processPixelImage = processPixelImage;
-}
