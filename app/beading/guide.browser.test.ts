@@ -80,6 +80,9 @@ test('fingers tick single beads, boxes, and one colour as far as it can be seen'
   expect(session._bd.panX).toBe(panX); // a trembling finger leaves the board where it is
   await touch([cell(3, 1)]);
   await touch([cell(3, 1)]);
+  session._bd.compare = true;
+  await touch([cell(4, 1)]); // unseen under the source picture
+  session._bd.compare = false;
   expect(marks()).toEqual([12]);
 
   chooseMarking(3);

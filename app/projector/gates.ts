@@ -10,6 +10,7 @@ import { initProjection } from './sender.ts';
 
 const GATE_TIMEOUT_MS = 4000;
 const SCAN_TIMEOUT_MS = 5000;
+const RESUMING = '恢复上次连接…';
 const CONNECTION_FAILED = '连接投影失败：确认投影已开机且与手机同 Wi-Fi';
 
 /** Who waits for a code to be read: the control page, or a creative mode on its way to the full screen. Never both. */
@@ -30,7 +31,7 @@ const activate = (timeout: number): Promise<boolean> =>
 /** Whether the box known from last time is still there and takes our token. */
 async function resumeConnection(): Promise<boolean> {
   if (!isKnown(readConnection())) return false;
-  myToast('恢复上次连接…');
+  myToast(RESUMING);
   return activate(GATE_TIMEOUT_MS);
 }
 
@@ -48,7 +49,10 @@ export async function __bdEnterSameScreen(): Promise<void> {
     return;
   }
   // A box that is off takes seconds to be given up. Each impatient press would open a scanner of its own.
-  if (entering) return;
+  if (entering) {
+    myToast(RESUMING);
+    return;
+  }
   entering = true;
   const resumed = await resumeConnection();
   entering = false;

@@ -84,10 +84,11 @@ test('a box that no longer takes the token is forgotten, and a scan given up ope
   find('#pcPage .back').click();
   await eventually(async () => expect((await boxState()).passthrough).toBe(false));
   await tellBox({ refusing: true });
-  find('#bdFlat').click();
+  for (const _impatient of [1, 2]) find('#bdFlat').click();
   await scan('');
   await eventually(() => expect(lastToast()).toBe('已取消扫码'));
   expect(isOpen()).toBe(false);
+  expect(find('#phoneScanner')).toBe(null);
   expect(app.localStorage.getItem('zqlt_frame_url')).toBe(null);
 
   find('#bdFlat').click();
