@@ -7,29 +7,28 @@ const pane = () => byId('ccBeads', HTMLElement);
 
 /** The beads on show by id. A bucket may hold thousands, so tiles are changed one by one and never drawn anew for a tap. */
 let tiles = new Map<number, HTMLElement>();
-let beads = new Map<number, CheckBead>();
 
-/** Cuts a bead's little picture when its tile comes near the view. */
-const inView = new IntersectionObserver(
-  (entries) => {
-    for (const { target, isIntersecting } of entries) {
-      if (!isIntersecting) continue;
-      const bead = beads.get(idOf(target));
-      const thumbnail = bead && thumbnailOf(bead);
-      if (!thumbnail) continue;
-      (target as HTMLElement).style.backgroundImage = `url(${thumbnail})`;
-      inView.unobserve(target);
+/** Little pictures are cut a group at a time, when its first tile comes near: to watch every tile takes longer than to cut. */
+const GROUP = 10;
+let groups = new Map<Element, CheckBead[]>();
+let nearView: IntersectionObserver;
+
+function cutNearPictures(entries: IntersectionObserverEntry[]): void {
+  for (const { target, isIntersecting } of entries) {
+    if (!isIntersecting) continue;
+    nearView.unobserve(target);
+    for (const bead of groups.get(target) ?? []) {
+      const thumbnail = thumbnailOf(bead);
+      if (thumbnail) tiles.get(bead.id)?.style.setProperty('background-image', `url(${thumbnail})`);
     }
-  },
-  { rootMargin: '200px 0px' },
-);
+  }
+}
 
 const idOf = (tile: Element): number => Number((tile as HTMLElement).dataset.bead);
 
 export function renderTiles(): void {
-  inView.disconnect();
+  nearView.disconnect();
   const shown = activeBeads();
-  beads = new Map(shown.map((bead) => [bead.id, bead]));
   tiles = new Map(shown.map((bead) => [bead.id, tileOf(bead)]));
   if (shown.length > 0) pane().replaceChildren(...tiles.values());
   else {
@@ -37,7 +36,12 @@ export function renderTiles(): void {
     hint.textContent = '该桶无珠子';
     pane().replaceChildren(hint);
   }
-  for (const tile of tiles.values()) inView.observe(tile);
+  const rendered = [...tiles.values()];
+  groups = new Map();
+  for (let at = 0; at < shown.length; at += GROUP) {
+    groups.set(rendered[at], shown.slice(at, at + GROUP));
+    nearView.observe(rendered[at]);
+  }
   showSelection();
 }
 
@@ -127,6 +131,7 @@ function startPainting(): void {
 }
 
 export function startTiles(): void {
+  nearView = new IntersectionObserver(cutNearPictures, { root: pane(), rootMargin: '300px 0px' });
   pane().addEventListener('click', (event) => {
     const tile = (event.target as Element).closest('.tile');
     if (!tile) return;
