@@ -64,10 +64,9 @@ function wholeRatio(pitchBig: number, pitchSmall: number): number | null {
   return whole >= 2 && whole <= 16 && Math.abs(ratio - whole) / whole < 0.06 ? whole : null;
 }
 
-/** For the axis with the small pitch: printed codes can look like grid lines between the real ones, but less surely. */
+/** For the axis with the small pitch: codes of two characters can halve it, but meet fewer edges than the real lines. */
 function coarserLattice(phaseOf: PhaseFinder, pitchBig: number, pitchSmall: number): AxisLattice | null {
-  const whole = wholeRatio(pitchBig, pitchSmall);
-  if (whole !== 2 && whole !== 3) return null;
+  if (wholeRatio(pitchBig, pitchSmall) !== 2) return null;
   const coarse = phaseOf(pitchBig);
   return coarse.hits > phaseOf(pitchSmall).hits ? [pitchBig, coarse.phase] : null;
 }
