@@ -22,7 +22,8 @@ const CLOSES_AFTER_DISCONNECT_MS = 700;
 
 const probe = createConnProbe(CONN, (connected) => {
   S.connected = connected;
-  changed('same');
+  // A box that is back shows its last picture, or after a restart none: it may have missed a colour.
+  changed(connected ? 'now' : 'same');
   myToast(connected ? '投影已重新连接' : '与投影失去连接，请检查投影电源与 Wi-Fi');
 });
 
