@@ -69,7 +69,8 @@ function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[]
       const color = bd.cmap.get(bd.hexGrid[y][x] ?? '');
       if (!color || numbered.has(y * bd.gw + x)) continue;
       const dimmed = bd.currentHex !== null && color.hex !== bd.currentHex;
-      if (dimmed && !written.dimmed) continue;
+      // A tick says enough on them.
+      if (dimmed && (!written.dimmed || bd.mark.set.has(y * bd.gw + x))) continue;
       labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : ink(x, y)}|${color.name}` });
     }
   }
