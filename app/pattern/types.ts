@@ -1,4 +1,5 @@
 import type { Lab } from '../../lane/colour/lab.ts';
+import type { Homography } from '../shell/homography.ts';
 import type { Picture } from '../shell/picture.ts';
 
 /** One bead. A cell may be shared with the palette: an edit puts another cell into the slot, never changes this one. */
@@ -27,6 +28,8 @@ export interface ChartSource {
   firstX: number;
   firstY: number;
   cell: number;
+  /** The map from columns and rows to the picture. A photograph's cells don't lie straight below each other. */
+  places: Homography;
 }
 
 /** The current bead pattern. */

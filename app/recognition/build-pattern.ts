@@ -3,7 +3,7 @@ import { countBead } from '../pattern/counts.ts';
 import { PERLER_COLORS } from '../pattern/palettes.ts';
 import { editor, getCellSize } from '../pattern/state.ts';
 import type { BeadCell, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
-import { latticeOf, type RecognitionResult } from './types.ts';
+import { latticeOf, placesOf, type RecognitionResult } from './types.ts';
 
 /** The colour of codes that no palette has. */
 export const UNLISTED = '#888888';
@@ -43,9 +43,10 @@ export function patternOf(result: RecognitionResult, uri: string | null): PixelD
 
 function sourceOf(result: RecognitionResult, uri: string | null): ChartSource | null {
   const lattice = latticeOf(result);
-  if (!lattice || !uri) return null;
+  const places = placesOf(result);
+  if (!lattice || !places || !uri) return null;
   const { originX, originY, pitchX, pitchY } = lattice;
-  return { img: uri, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2 };
+  return { img: uri, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2, places };
 }
 
 export interface LegendExpectations {

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
 import { editor } from '../pattern/state.ts';
 import type { PixelData } from '../pattern/types.ts';
+import { mapPoint } from '../shell/homography.ts';
 import { expectationsOf, patternOf, patternOfGrid } from './build-pattern.ts';
 import { bucketsOf, ccBeadsFromPixelData, infoText, replaceBeads } from './colour-check/model.ts';
 import { cellFixes, contextOfManual, readFailRecord } from './feedback/records.ts';
 import { advanceBar, BAR_START, stepOf } from './progress.ts';
 import { failureText, routeOf } from './route.ts';
-import type { RecognitionResult } from './types.ts';
+import { placesOf, type RecognitionResult } from './types.ts';
 
 const lattice = { grid: ['A1'], originX: 0, originY: 6, pitchX: 12, pitchY: 12 };
 const unread = (listed: number, counted = listed) => ({
@@ -71,8 +72,21 @@ test('a chart keeps its codes, also with a small photo palette, and unlisted one
     ['Z90', '#888888', 2],
     ['R11', '#FFEBFA', 1],
   ]);
-  expect(pattern?.ccSrc).toEqual({ img: 'file:///chart.png', firstX: 0, firstY: 12, cell: 24 });
+  expect(pattern?.ccSrc).toMatchObject({ img: 'file:///chart.png', firstX: 0, firstY: 12, cell: 24 });
   expect(patternOf({ cols: 3, rows: 2 }, null)).toBeNull();
+});
+
+test('the cells of a photograph lie on its leaning lattice', () => {
+  const chart: RecognitionResult = { cols: 2, rows: 2, ...lattice, scale: 0.5 };
+  const corners: RecognitionResult['corners'] = [
+    [0, 6],
+    [24, 12],
+    [24, 36],
+    [0, 30],
+  ];
+  const middleOf = (result: RecognitionResult) => mapPoint(placesOf(result) ?? [], 1, 1);
+  expect(middleOf(chart)).toEqual({ x: expect.closeTo(24), y: expect.closeTo(36) });
+  expect(middleOf({ ...chart, corners })).toEqual({ x: expect.closeTo(24), y: expect.closeTo(42) });
 });
 
 test('a shared grid needs all its parts and a sensible size', () => {

@@ -1,3 +1,5 @@
+import { cornersOf, type Homography, solveHomography } from '../shell/homography.ts';
+
 /** What the recogniser answers. It comes from outside, so every field may be missing. */
 export interface RecognitionResult {
   ok?: boolean;
@@ -13,6 +15,8 @@ export interface RecognitionResult {
   originY?: number;
   pitchX?: number;
   pitchY?: number;
+  /** Photographs only: where the leaning lattice has its corners, [x, y], clockwise from the top left. */
+  corners?: [number, number][];
   scale?: number;
 
   /** Cells with ink whose code could not be read; the list may be cut short, the number is not. */
@@ -69,6 +73,23 @@ export function latticeOf(result: RecognitionResult): ChartLattice | null {
     pitchY: (pitchY || pitchX) / size,
   };
 }
+
+/** The map from columns and rows to the uploaded picture: (0, 0) goes to the first cell's top left corner. */
+export function placesOf(result: RecognitionResult): Homography | null {
+  const lattice = latticeOf(result);
+  if (!lattice) return null;
+  const { cols = 0, rows = 0, corners, scale } = result;
+  const { originX: left, originY: top, pitchX, pitchY } = lattice;
+  const size = scale || 1;
+  return solveHomography(
+    cornersOf({ left: 0, top: 0, right: cols, bottom: rows }),
+    corners?.map(([x, y]) => ({ x: x / size, y: y / size })) ??
+      cornersOf({ left, top, right: left + cols * pitchX, bottom: top + rows * pitchY }),
+    SMALLEST_PIVOT,
+  );
+}
+
+const SMALLEST_PIVOT = 1e-12;
 
 /** Answers of the native shell come as JSON text or as a record; null when the text isn't JSON. */
 export function readAnswer<Answer extends object>(answer: string | Answer | null): Answer | null {

@@ -1,7 +1,7 @@
 import type { CellCodes } from '../cells/read.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import { latticeAsTaken } from '../image/straighten.ts';
+import { cornersAsTaken, latticeAsTaken } from '../image/straighten.ts';
 import type { RecognitionRun } from './state.ts';
 
 interface Answered {
@@ -19,6 +19,8 @@ export interface ReadChart extends Answered {
   originY: number;
   pitchX: number;
   pitchY: number;
+  /** Photographs only: where the leaning lattice has its corners, [x, y], clockwise from the top left. */
+  corners?: [number, number][];
   /** Row by row a bead code, or null for an empty cell. */
   grid: CellCodes;
   /** Cells with something printed in them. */
@@ -65,6 +67,7 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     originY: loc.originY,
     pitchX: loc.pitchX,
     pitchY: loc.pitchY,
+    ...(tilt && { corners: cornersAsTaken({ ...run.loc, rows: t.rows }, tilt, run) }),
     grid: t.codes,
     filled: t.filled ?? run.filled,
     ...(wm && { wmBlank: { base: wm.base, blanks: run.wmBlanks } }),

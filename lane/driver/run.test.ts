@@ -74,6 +74,8 @@ test('a photograph taken at a slant reads the same, its lattice lies over the pi
   // The chart's middle, wherever the slant moved it to.
   const middle = [chart.originX + 10 * chart.pitchX, chart.originY + 9 * chart.pitchY];
   expect(middle).toEqual([expect.closeTo(260, -1), expect.closeTo(258, -1)]);
+  const slanted = [48, 50, 496, 64, 467, 462, 37, 441];
+  expect(chart.corners?.flat()).toEqual(slanted.map((at) => expect.closeTo(at, -1)));
 });
 
 test('a lattice that a person confirmed is taken as given', async () => {

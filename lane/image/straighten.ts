@@ -75,6 +75,15 @@ export const latticeAsTaken = (loc: GridGeometry, tilt: Tilt, size: Size): GridG
 export const latticeStraightened = (loc: GridGeometry, tilt: Tilt, size: Size): GridGeometry =>
   moveLattice(loc, toStraight(tilt, size));
 
+/** Where the corners of a lattice lie in the picture as taken, clockwise from the top left. */
+export function cornersAsTaken(loc: GridGeometry, tilt: Tilt, size: Size): Point[] {
+  const { originX: left, originY: top } = loc;
+  const right = left + loc.cols * loc.pitchX;
+  const bottom = top + loc.rows * loc.pitchY;
+  const move = toTaken(tilt, size);
+  return [move(left, top), move(right, top), move(right, bottom), move(left, bottom)];
+}
+
 function moveLattice(loc: GridGeometry, move: Move): GridGeometry {
   const { originX, originY, pitchX, pitchY, cols, rows } = loc;
   const middleX = originX + (cols / 2) * pitchX;

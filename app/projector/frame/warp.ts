@@ -1,5 +1,5 @@
+import { type Homography, mapPoint, type Point, solveHomography } from '../../shell/homography.ts';
 import type { CalibrationState } from '../control/state.ts';
-import { type Homography, mapPoint, type Point, solveHomography } from '../keystone/homography.ts';
 import type { ProjectorCalibration } from '../records.ts';
 import type { BoardGeometry } from './geometry.ts';
 

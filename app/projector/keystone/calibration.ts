@@ -1,7 +1,8 @@
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
+import { type Corners, cornersOf } from '../../shell/homography.ts';
 import { services } from '../../shell/services.ts';
-import { type Corners, clampKeystoneCorner, cornersOf, mapCorners } from './corners.ts';
+import { clampKeystoneCorner, mapCorners } from './corners.ts';
 import {
   keystone,
   renderKeystoneWarp,

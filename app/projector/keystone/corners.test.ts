@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { clampKeystoneCorner, cornersOf } from './corners.ts';
+import { cornersOf } from '../../shell/homography.ts';
+import { clampKeystoneCorner } from './corners.ts';
 
 test('a corner moves within a circle around home, and never out of the window', () => {
   const home = cornersOf({ left: 0.1, top: 0.125, right: 0.9, bottom: 0.525 });

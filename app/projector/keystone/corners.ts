@@ -1,21 +1,4 @@
-import type { Point } from './homography.ts';
-
-/** Top left, top right, bottom right, bottom left; mostly as fractions of the window's width and height. */
-export type Corners = [Point, Point, Point, Point];
-
-export function cornersOf({
-  left,
-  top,
-  right,
-  bottom,
-}: Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>): Corners {
-  return [
-    { x: left, y: top },
-    { x: right, y: top },
-    { x: right, y: bottom },
-    { x: left, y: bottom },
-  ];
-}
+import type { Corners, Point } from '../../shell/homography.ts';
 
 export function mapCorners(corners: Corners, change: (corner: Point) => Point): Corners {
   return corners.map(change) as Corners;

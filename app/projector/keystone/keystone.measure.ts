@@ -1,7 +1,7 @@
 import { patternCanvas } from '../../pattern/editor/canvas.ts';
 import { fullscreen } from '../../pattern/fullscreen/state.ts';
+import type { Corners } from '../../shell/homography.ts';
 import { services } from '../../shell/services.ts';
-import type { Corners } from './corners.ts';
 import { warpForFrame } from './warp.ts';
 
 const CORNERS: Corners = [

@@ -2,9 +2,10 @@ import * as v from 'valibot';
 import { fullscreen } from '../../pattern/fullscreen/state.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId } from '../../shell/dom.ts';
+import type { Corners } from '../../shell/homography.ts';
 import { services } from '../../shell/services.ts';
 import { readRecord, removeText, writeRecord } from '../../shell/storage.ts';
-import { type Corners, mapCorners } from './corners.ts';
+import { mapCorners } from './corners.ts';
 import { warpOnto, warpStyle } from './warp.ts';
 
 const CORNERS = 'zqlt_keystone';

@@ -1,6 +1,6 @@
+import { type Corners, cornersOf, type Homography, solveHomography } from '../../shell/homography.ts';
 import { readableCanvas } from '../../shell/picture.ts';
-import { type Corners, cornersOf, mapCorners } from './corners.ts';
-import { type Homography, solveHomography } from './homography.ts';
+import { mapCorners } from './corners.ts';
 
 const SMALLEST_PIVOT = 1e-12;
 

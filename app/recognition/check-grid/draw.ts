@@ -1,7 +1,8 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
+import { mapPoint } from '../../shell/homography.ts';
 import { type Picture, pictureSize } from '../../shell/picture.ts';
 import { codeColor } from '../build-pattern.ts';
-import { latticeOf, type RecognitionResult } from '../types.ts';
+import { placesOf, type RecognitionResult } from '../types.ts';
 
 export interface CheckView {
   showFill: boolean;
@@ -31,43 +32,49 @@ export function drawLatticeCheck(
   context.fillRect(0, 0, box.width, box.height);
   context.drawImage(picture, left, top, width * fit, height * fit);
 
-  const lattice = latticeOf(result);
-  if (!lattice) return;
+  const places = placesOf(result);
+  if (!places) return;
   const { cols = 0, rows = 0, grid = [] } = result;
-  const x = (column: number) => left + (lattice.originX + column * lattice.pitchX) * fit;
-  const y = (row: number) => top + (lattice.originY + row * lattice.pitchY) * fit;
+  const place = (column: number, row: number): [number, number] => {
+    const { x, y } = mapPoint(places, column, row);
+    return [left + x * fit, top + y * fit];
+  };
+  /** The outline of so many columns and rows. */
+  const outline = (column: number, row: number, across: number, down: number) => {
+    context.beginPath();
+    context.moveTo(...place(column, row));
+    context.lineTo(...place(column + across, row));
+    context.lineTo(...place(column + across, row + down));
+    context.lineTo(...place(column, row + down));
+    context.closePath();
+  };
 
   if (view.showFill) {
     context.globalAlpha = 0.65;
     grid.forEach((code, cell) => {
       if (!code) return;
       context.fillStyle = codeColor(codeKey(code));
-      context.fillRect(
-        x(cell % cols),
-        y(Math.floor(cell / cols)),
-        lattice.pitchX * fit,
-        lattice.pitchY * fit,
-      );
+      outline(cell % cols, Math.floor(cell / cols), 1, 1);
+      context.fill();
     });
     context.globalAlpha = 1;
   }
   if (view.showGrid) {
     // On the middle of a device pixel, where a thin line stays sharp.
     const snap = (at: number) => (Math.round(at * view.ratio) + 0.5) / view.ratio;
+    const line = (from: [number, number], to: [number, number]) => {
+      context.moveTo(snap(from[0]), snap(from[1]));
+      context.lineTo(snap(to[0]), snap(to[1]));
+    };
     context.strokeStyle = LINES;
     context.lineWidth = 1;
     context.beginPath();
-    for (let column = 0; column <= cols; column++) {
-      context.moveTo(snap(x(column)), y(0));
-      context.lineTo(snap(x(column)), y(rows));
-    }
-    for (let row = 0; row <= rows; row++) {
-      context.moveTo(x(0), snap(y(row)));
-      context.lineTo(x(cols), snap(y(row)));
-    }
+    for (let column = 0; column <= cols; column++) line(place(column, 0), place(column, rows));
+    for (let row = 0; row <= rows; row++) line(place(0, row), place(cols, row));
     context.stroke();
   }
   context.strokeStyle = BORDER;
   context.lineWidth = 2;
-  context.strokeRect(x(0), y(0), x(cols) - x(0), y(rows) - y(0));
+  outline(0, 0, cols, rows);
+  context.stroke();
 }

@@ -1,4 +1,5 @@
 import type { ChartSource } from '../../pattern/types.ts';
+import { mapPoint } from '../../shell/homography.ts';
 import { loadPicture, type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
 import type { CheckBead } from './model.ts';
 
@@ -45,8 +46,7 @@ export function thumbnailOf({ x, y }: CheckBead): string | null {
   if (known || !source || !picture) return known ?? null;
   const { width, height } = pictureSize(picture);
   const side = Math.max(1, Math.round(source.cell));
-  const centreX = source.firstX + (x + 0.5) * source.cell;
-  const centreY = source.firstY + (y + 0.5) * source.cell;
+  const { x: centreX, y: centreY } = mapPoint(source.places, x + 0.5, y + 0.5);
   const left = Math.max(0, Math.floor(centreX - side / 2));
   const top = Math.max(0, Math.floor(centreY - side / 2));
   const cropW = Math.min(width, Math.ceil(centreX + side / 2)) - left;

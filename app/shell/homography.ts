@@ -3,6 +3,23 @@ export interface Point {
   y: number;
 }
 
+/** Top left, top right, bottom right, bottom left. */
+export type Corners = [Point, Point, Point, Point];
+
+export function cornersOf({
+  left,
+  top,
+  right,
+  bottom,
+}: Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>): Corners {
+  return [
+    { x: left, y: top },
+    { x: right, y: top },
+    { x: right, y: bottom },
+    { x: left, y: bottom },
+  ];
+}
+
 /** h0 … h7: a point (x, y) lands on ((h0·x + h1·y + h2) / w, (h3·x + h4·y + h5) / w) with w = h6·x + h7·y + 1. */
 export type Homography = readonly number[];
 
