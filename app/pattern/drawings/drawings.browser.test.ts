@@ -226,7 +226,7 @@ test('the page shows, finds and deletes drawings; the strip shows the latest thr
   expect(cards()).toBe(2);
   press('#myDrawingsPageGrid .remove');
   expect(cards()).toBe(1); // at once, however many are still to be read anew
-  expect(find('#myDrawingsMoreBtn').hidden).toBe(true);
+  await vi.waitFor(() => expect(find('#myDrawingsMoreBtn').hidden).toBe(true));
   press('[data-m=image]');
   expect(find('#myDrawingsPageGrid').textContent).toContain('这个筛选下还没有图纸');
 });

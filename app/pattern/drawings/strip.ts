@@ -5,21 +5,19 @@ import { restoreDrawing } from './restore.ts';
 import { deleteDrawing, loadFilesAsDataUrls, loadSavedDrawings, type SavedDrawing } from './store.ts';
 
 const LATEST = 3;
-let shown: SavedDrawing[] = [];
+let latestReading = 0;
 
-/** Shows the latest drawings under the home panels. */
-function renderMyDrawings(): void {
+/** Shows the latest drawings under the home panels. What was there stays until their pictures are read. */
+async function renderMyDrawings(): Promise<void> {
+  const reading = ++latestReading;
   const drawings = loadSavedDrawings();
   const latest = drawings.slice(0, LATEST);
-  shown = latest;
+  const pictures = await loadFilesAsDataUrls(latest);
+  if (reading !== latestReading) return;
   byId('myDrawings', HTMLElement).hidden = false;
   byId('myDrawingsMoreBtn', HTMLElement).hidden = drawings.length <= LATEST;
-  showLatest(latest, []);
-  if (!latest.length) return;
-  void loadFilesAsDataUrls(latest).then((pictures) => {
-    if (shown === latest) showLatest(latest, pictures);
-  });
-  setTimeout(bringIntoView, 100);
+  showLatest(latest, pictures);
+  if (latest.length) setTimeout(bringIntoView, 100);
 }
 
 function showLatest(drawings: SavedDrawing[], pictures: string[]): void {
@@ -49,5 +47,5 @@ export function startDrawingsStrip(): void {
   services.renderMyDrawings = renderMyDrawings;
   document.addEventListener('drawingsChanged', renderMyDrawings);
   onPress('myDrawingsMoreBtn', () => services.showMyDrawingsPage?.());
-  renderMyDrawings();
+  void renderMyDrawings();
 }
