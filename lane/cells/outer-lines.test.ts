@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
+import { createLogits } from './logits.ts';
 import { findForeignLines } from './outer-lines.ts';
 import { emptyCell, inkedCell } from './testing.ts';
 
 const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
 
 /**
- * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, "." empty.
- * Rows not given are full of beads.
+ * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
+ * doubt, "0" one that surely reads as a code which no bead has, "." empty. Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
@@ -15,8 +16,10 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
     if (kind === '.') return emptyCell();
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
   });
-  const codes = kinds.map((kind) => (kind === '#' || kind === 'x' ? 'A1' : null));
-  return findForeignLines(cells, codes, 12, doubtful);
+  const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', 0: 'G0' })[kind] ?? null);
+  const logits = createLogits(kinds.length);
+  for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
+  return findForeignLines(cells, codes, logits, 12, doubtful);
 }
 
 test.each<[string, string[], object]>([
@@ -35,10 +38,12 @@ test('where empty cells are crossed out, print proves nothing', () => {
 });
 
 test.each([
-  ['beads belongs to the chart', '######......', 0],
+  ['beads in half of it belongs to the chart', '######......', 0],
   ['numbers stays outside', '111111111111', 1],
   ['numbers that read like codes stays outside', 'xxxxxxxxxxxx', 1],
+  ['numbers that read like no bead’s codes stays outside', '...0....0...', 1],
   ['paper stays outside', '............', 1],
-])('a line beyond the lattice’s box that is full of %s', (_, line, off) => {
+  ['a single bead belongs to the chart', '...#........', 0],
+])('a line beyond the lattice’s box with %s', (_, line, off) => {
   expect(linesOf([line], '#', { ...NONE, top: 1 })).toEqual({ ...NONE, top: off });
 });

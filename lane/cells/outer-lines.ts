@@ -1,6 +1,8 @@
 import { codeKey } from '../colour/codes.ts';
 import { CELL, cellMedian } from '../colour/stats.ts';
 import type { CellPatch } from '../image/types.ts';
+import { PALETTES } from '../palettes.ts';
+import { type CellLogits, readMargin } from './logits.ts';
 import type { CellCodes } from './read.ts';
 
 /** So many lines of cells on each side of a grid. */
@@ -19,7 +21,11 @@ const MIN_NUMBERS = 3;
 const MAX_BEADS = 0.25;
 /** Where empty cells inside the chart are marked too, print says nothing about a line. */
 const MAX_MARKED = 0.05;
-/** A line of beads that the lattice missed is at least so full of them. */
+/** Where so much of the print surely reads as codes, it's beads, however few. Of a ruler's numbers far fewer do. */
+const CODES = 0.6;
+const SURE = 2;
+const BEADS = new Set(PALETTES.mard.map(({ name }) => name));
+/** A line of beads that are hard to read, or among marked empty cells, is at least so full of the chart's. */
 const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 const SIDES = ['left', 'right', 'top', 'bottom'] as const;
@@ -28,23 +34,31 @@ const SAMPLE = 12;
 
 /**
  * Finds the outer lines of cells that don't belong to the chart. `doubtful` lines on each side, which the lattice's box
- * left out, belong to it only when they are full of the chart's beads. Of the others only a ruler goes.
+ * left out, belong to it only when they hold beads. Of the others only a ruler goes.
  */
 export function findForeignLines(
   cells: readonly CellPatch[],
   codes: CellCodes,
+  logits: CellLogits | null,
   cols: number,
   doubtful: OuterLines,
 ): OuterLines {
   const rows = codes.length / cols;
   const inner = cellsInside(deeper(doubtful, MAX_LINES), cols, rows);
   const foreign = { ...doubtful };
+  const isSurelyRead = (cell: number): boolean =>
+    BEADS.has(codeKey(codes[cell] ?? '')) && (!logits || readMargin(logits.L, logits.N, cell) >= SURE);
+  const holdsCodes = (line: number[]): boolean => {
+    const printed = line.filter((i) => codes[i] || hasPrint(cells[i]));
+    return printed.length > 0 && printed.filter(isSurelyRead).length >= CODES * printed.length;
+  };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
   for (const side of SIDES) {
     const line = outerLine(side, { ...foreign, [side]: 0 }, cols, rows);
     const beads = line.filter(isInnerBead).length;
-    if (doubtful[side] && beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) foreign[side] = 0;
+    const isFull = beads >= MIN_BEADS && beads >= BEAD_LINE * line.length;
+    if (doubtful[side] && (isFull || holdsCodes(line))) foreign[side] = 0;
   }
 
   const empty = spread(
@@ -56,7 +70,8 @@ export function findForeignLines(
   /** A line with print in it, yet hardly any bead. */
   const isRuler = (line: number[]): boolean => {
     const printed = line.filter((i) => hasPrint(cells[i]));
-    return printed.length >= MIN_NUMBERS && printed.filter(isBead).length <= MAX_BEADS * printed.length;
+    if (printed.length < MIN_NUMBERS || holdsCodes(line)) return false;
+    return printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
   for (let round = 0; round < MAX_LINES; round++) {
     for (const side of SIDES) {

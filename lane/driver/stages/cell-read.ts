@@ -62,7 +62,7 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
 function cutForeignLines(run: RecognitionRun, doubtful: OuterLines): void {
   const { loc, cells, codes, logitStore } = run;
-  const lines = findForeignLines(cells, codes, loc.cols, doubtful);
+  const lines = findForeignLines(cells, codes, logitStore, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return;
   const isKept = new Set(kept);
