@@ -56,7 +56,8 @@ function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promis
 
 const start = (): ChildProcess =>
   fork(fileURLToPath(new URL('./recognition-process.ts', import.meta.url)), {
-    execArgv: ['--import', 'tsx'],
+    // The whole of tsx, with its part for CommonJS, makes typed arrays a quarter slower.
+    execArgv: ['--import', 'tsx/esm'],
     serialization: 'advanced',
   });
 

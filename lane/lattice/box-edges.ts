@@ -29,9 +29,9 @@ interface Edges {
   rescued: Box;
 }
 
-/** Filled cells of a line within the box. */
-const count = ({ box, filled }: Edges, axis: Axis, line: number): number =>
-  countFilled(filled, axis, line, box[other(axis)]);
+/** Filled cells of a line within the box, counted up to `enough`. */
+const count = ({ box, filled }: Edges, axis: Axis, line: number, enough?: number): number =>
+  countFilled(filled, axis, line, box[other(axis)], enough);
 
 const exists = ({ lattice }: Edges, axis: Axis, line: number): boolean =>
   line >= 0 && line < lattice[axis].count;
@@ -78,7 +78,7 @@ export function moveEdgesToBeads(
 function trimThin(edges: Edges, minimum: number): void {
   for (const side of SIDES) {
     const span = edges.box[side.axis];
-    while (span[0] < span[1] && count(edges, side.axis, span[side.end]) < minimum)
+    while (span[0] < span[1] && count(edges, side.axis, span[side.end], minimum) < minimum)
       span[side.end] += inward(side);
   }
 }
@@ -87,7 +87,7 @@ function expandOverFilled(edges: Edges, minimum: number): void {
   for (const side of SIDES) {
     const { axis, end } = side;
     let next = edges.box[axis][end] - inward(side);
-    while (exists(edges, axis, next) && count(edges, axis, next) >= minimum) {
+    while (exists(edges, axis, next) && count(edges, axis, next, minimum) >= minimum) {
       edges.box[axis][end] = next;
       next -= inward(side);
     }
@@ -103,7 +103,7 @@ function rescueSparse(edges: Edges, side: Side, mayEnd: (beyond: number) => bool
   const span = edges.box[axis];
   const outward = -inward(side);
   const before = span[end];
-  const filledAt = (line: number) => (exists(edges, axis, line) ? count(edges, axis, line) : 0);
+  const filledAt = (line: number) => (exists(edges, axis, line) ? count(edges, axis, line, 2) : 0);
   if (filledAt(before + outward) < (side === TOP ? 1 : 2)) return;
   while (filledAt(span[end] + outward) > 0) span[end] += outward;
 
@@ -134,7 +134,7 @@ function cutAtBlankBand(edges: Edges, side: Side): void {
   const span = edges.box[axis];
   const step = inward(side);
   const far = span[1 - end];
-  const isBlank = (line: number) => count(edges, axis, line) <= BLANK_T;
+  const isBlank = (line: number) => count(edges, axis, line, BLANK_T + 1) <= BLANK_T;
   for (let line = span[end]; (far - line) * step >= 3; line += step) {
     if (!isBlank(line)) continue;
     const outer = line;

@@ -4,6 +4,9 @@ import { luma601 } from '../image/luma.ts';
 export const GR = 160;
 export const GC = 160;
 export const CHANNELS = 11;
+/** The channels that tell a cell's place on the lattice, from 0 to 1. */
+const COLUMN = 8;
+const ROW = 9;
 
 /** Where the colour of a cell is sampled, in pitches from its centre. */
 const OFFS = [-0.25, 0, 0.25];
@@ -11,15 +14,12 @@ const OFFS = [-0.25, 0, 0.25];
 // Every cell has the same stops along an axis: those of `OFFS`, then pairs whose difference shows an edge,
 // a pixel to both sides of the cell's middle and of its two borders.
 const CENTRE = 1;
-const MIDDLE_EDGE = 3;
-const FIRST_BORDER = 5;
-const SECOND_BORDER = 7;
+const PAIRS = OFFS.length;
 const STOPS = 9;
 
-/** Per stop: the pixels to both sides of it, as offsets into the picture, and how much the second one counts. */
+/** Per stop: where the pixel before it begins in the picture's bytes, and how much the next one counts. */
 interface Stops {
   first: Int32Array;
-  second: Int32Array;
   share: Float64Array;
 }
 
@@ -27,77 +27,75 @@ function stopsAlong(pitch: number, origin: number, cells: number, size: number, 
   const half = pitch / 2;
   const offsets = [...OFFS.map((part) => part * pitch), -1, 1, -half - 1, -half + 1, half - 1, half + 1];
   const first = new Int32Array(cells * STOPS);
-  const second = new Int32Array(cells * STOPS);
   const share = new Float64Array(cells * STOPS);
   for (let i = 0; i < first.length; i++) {
     const centre = (Math.floor(i / STOPS) + 0.5) * pitch + origin;
     const place = Math.max(0, Math.min(size - 1.001, centre + offsets[i % STOPS]));
     const pixel = Math.floor(place);
     first[i] = pixel * step;
-    second[i] = Math.min(pixel + 1, size - 1) * step;
     share[i] = place - pixel;
   }
-  return { first, second, share };
+  return { first, share };
 }
 
 /** A picture with the stops of a lattice. Whole colour planes would cost more than all samples together. */
 interface Samples {
   rgb: Uint8Array;
+  /** Bytes from one row to the next. */
+  stride: number;
   columns: Stops;
   rows: Stops;
 }
 
-function channelAt({ rgb, columns, rows }: Samples, x: number, y: number, channel: number): number {
-  const left = columns.first[x] + channel;
-  const right = columns.second[x] + channel;
-  const top = rows.first[y];
-  const bottom = rows.second[y];
-  const fx = columns.share[x];
-  const fy = rows.share[y];
-  return (
-    (rgb[top + left] * (1 - fx) + rgb[top + right] * fx) * (1 - fy) +
-    (rgb[bottom + left] * (1 - fx) + rgb[bottom + right] * fx) * fy
-  );
-}
+/** A colour channel between four neighbouring pixels. */
+const mix = (rgb: Uint8Array, i: number, stride: number, right: number, low: number): number =>
+  (rgb[i] * (1 - right) + rgb[i + 3] * right) * (1 - low) +
+  (rgb[i + stride] * (1 - right) + rgb[i + stride + 3] * right) * low;
 
-const lumaAt = (samples: Samples, x: number, y: number): number =>
-  luma601(channelAt(samples, x, y, 0), channelAt(samples, x, y, 1), channelAt(samples, x, y, 2));
-
-/** The larger change of brightness, across and down, between a stop of the cell at (x, y) and the next one. */
-const edgeAt = (samples: Samples, x: number, y: number, stop: number): number =>
-  Math.max(
-    Math.abs(lumaAt(samples, x + stop, y + CENTRE) - lumaAt(samples, x + stop + 1, y + CENTRE)),
-    Math.abs(lumaAt(samples, x + CENTRE, y + stop) - lumaAt(samples, x + CENTRE, y + stop + 1)),
-  );
-
-/** Writes what the picture shows of the cell whose stops begin at `x` and `y`. */
-function describeCell(samples: Samples, x: number, y: number, cell: Float64Array): void {
-  let red = 0;
-  let green = 0;
-  let blue = 0;
-  let squares = 0;
-  for (let yStop = y; yStop < y + OFFS.length; yStop++) {
-    for (let xStop = x; xStop < x + OFFS.length; xStop++) {
-      const r = channelAt(samples, xStop, yStop, 0);
-      const g = channelAt(samples, xStop, yStop, 1);
-      const b = channelAt(samples, xStop, yStop, 2);
-      red += r / 9;
-      green += g / 9;
-      blue += b / 9;
-      squares += luma601(r, g, b) ** 2 / 9;
+/** The sums of red, green, blue and squared brightness over the stops around a cell's centre. */
+function sumColours({ rgb, stride, columns, rows }: Samples, x: number, y: number, sums: Float64Array): void {
+  sums.fill(0);
+  for (let yStop = y; yStop < y + PAIRS; yStop++) {
+    for (let xStop = x; xStop < x + PAIRS; xStop++) {
+      const top = rows.first[yStop] + columns.first[xStop];
+      const right = columns.share[xStop];
+      const low = rows.share[yStop];
+      const red = mix(rgb, top, stride, right, low);
+      const green = mix(rgb, top + 1, stride, right, low);
+      const blue = mix(rgb, top + 2, stride, right, low);
+      const luma = luma601(red, green, blue);
+      sums[0] += red;
+      sums[1] += green;
+      sums[2] += blue;
+      sums[3] += luma * luma;
     }
   }
-  const luma = luma601(red, green, blue);
-  const border = Math.max(edgeAt(samples, x, y, FIRST_BORDER), edgeAt(samples, x, y, SECOND_BORDER));
-  cell[0] = red / 255;
-  cell[1] = green / 255;
-  cell[2] = blue / 255;
-  cell[3] = luma / 255;
-  cell[4] = Math.min(1, (2 * Math.sqrt(Math.max(0, squares - luma * luma))) / 255);
-  cell[5] = Math.min(1, (2 * edgeAt(samples, x, y, MIDDLE_EDGE)) / 255);
-  cell[6] = Math.min(1, (2 * border) / 255);
-  cell[10] = (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
 }
+
+const pixelLuma = (rgb: Uint8Array, i: number): number => luma601(rgb[i], rgb[i + 1], rgb[i + 2]);
+
+/** The brightness at each paired stop, across the cell's middle and down it by turns. */
+function readPairs({ rgb, stride, columns, rows }: Samples, x: number, y: number, lights: Float64Array) {
+  for (let i = 0; i < lights.length; i++) {
+    const stop = PAIRS + (i >> 1);
+    const column = x + (i & 1 ? CENTRE : stop);
+    const row = y + (i & 1 ? stop : CENTRE);
+    const top = rows.first[row] + columns.first[column];
+    const bottom = top + stride;
+    const right = columns.share[column];
+    const low = rows.share[row];
+    lights[i] =
+      (pixelLuma(rgb, top) * (1 - right) + pixelLuma(rgb, top + 3) * right) * (1 - low) +
+      (pixelLuma(rgb, bottom) * (1 - right) + pixelLuma(rgb, bottom + 3) * right) * low;
+  }
+}
+
+/** The larger change of brightness between the two stops of a pair, across or down. */
+const edgeOf = (lights: Float64Array, pair: number): number =>
+  Math.max(
+    Math.abs(lights[4 * pair] - lights[4 * pair + 2]),
+    Math.abs(lights[4 * pair + 1] - lights[4 * pair + 3]),
+  );
 
 /**
  * Describes every cell of a lattice by the channels that the boundary models were trained on, plane by plane.
@@ -118,19 +116,55 @@ export function buildFeatures(
 ): Float32Array {
   const samples = {
     rgb,
+    stride: w * 3,
     columns: stopsAlong(pitchX, ox, gc2, w, 3),
     rows: stopsAlong(pitchY, oy, gr2, h, w * 3),
   };
   const canvas = new Float32Array(CHANNELS * gW * gH);
+  const sums = new Float64Array(4);
+  const lights = new Float64Array(12);
   const cell = new Float64Array(CHANNELS);
-  cell[7] = 1;
   for (let gy = 0; gy < gr2; gy++) {
-    cell[9] = gy / Math.max(1, gr2 - 1);
     for (let gx = 0; gx < gc2; gx++) {
-      cell[8] = gx / Math.max(1, gc2 - 1);
-      describeCell(samples, gx * STOPS, gy * STOPS, cell);
+      sumColours(samples, gx * STOPS, gy * STOPS, sums);
+      readPairs(samples, gx * STOPS, gy * STOPS, lights);
+      const red = sums[0] / 9;
+      const green = sums[1] / 9;
+      const blue = sums[2] / 9;
+      const luma = luma601(red, green, blue);
+      cell[0] = red / 255;
+      cell[1] = green / 255;
+      cell[2] = blue / 255;
+      cell[3] = luma / 255;
+      cell[4] = Math.min(1, (2 * Math.sqrt(Math.max(0, sums[3] / 9 - luma * luma))) / 255);
+      cell[5] = Math.min(1, (2 * edgeOf(lights, 0)) / 255);
+      cell[6] = Math.min(1, (2 * Math.max(edgeOf(lights, 1), edgeOf(lights, 2))) / 255);
+      cell[7] = 1;
+      cell[COLUMN] = gx / Math.max(1, gc2 - 1);
+      cell[ROW] = gy / Math.max(1, gr2 - 1);
+      cell[10] = (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
       for (let i = 0; i < CHANNELS; i++) canvas[(i * gH + gy) * gW + gx] = cell[i];
     }
   }
   return canvas;
+}
+
+/** The cells of a `GC` × `GR` canvas from the given one on, on a canvas just as large, as if described there. */
+export function cropFeatures(
+  canvas: Float32Array,
+  left: number,
+  top: number,
+  columns: number,
+  rows: number,
+): Float32Array {
+  const crop = new Float32Array(CHANNELS * columns * rows);
+  for (let i = 0, to = 0; i < CHANNELS; i++) {
+    for (let y = 0; y < rows; y++, to += columns) {
+      const from = (i * GR + top + y) * GC + left;
+      crop.set(canvas.subarray(from, from + columns), to);
+      if (i === COLUMN) for (let x = 0; x < columns; x++) crop[to + x] = x / Math.max(1, columns - 1);
+      if (i === ROW) crop.fill(y / Math.max(1, rows - 1), to, to + columns);
+    }
+  }
+  return crop;
 }

@@ -79,10 +79,21 @@ export function createFillTest(
   };
 }
 
-/** How many cells of a column ("X") or row ("Y") are filled, between the given rows or columns. */
-export function countFilled(filled: FillTest, axis: Axis, line: number, [first, last]: Span): number {
+/**
+ * How many cells of a column ("X") or row ("Y") are filled, between the given rows or columns. Most questions are
+ * settled by a few cells: counting stops at `enough`.
+ */
+export function countFilled(
+  filled: FillTest,
+  axis: Axis,
+  line: number,
+  [first, last]: Span,
+  enough = Number.POSITIVE_INFINITY,
+): number {
   let count = 0;
-  for (let at = first; at <= last; at++) if (axis === 'X' ? filled(line, at) : filled(at, line)) count++;
+  for (let at = first; at <= last && count < enough; at++) {
+    if (axis === 'X' ? filled(line, at) : filled(at, line)) count++;
+  }
   return count;
 }
 

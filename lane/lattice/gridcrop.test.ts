@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import type { Box, Span } from './axis.ts';
+import { CHANNELS, GC, GR } from './features.ts';
 import { cropByModel } from './gridcrop.ts';
 import { answering, paint, WHITE } from './testing.ts';
 
@@ -33,6 +34,7 @@ function crop({ box, sure, lined = false, beads = [] }: Case): Promise<Box> {
   return cropByModel(testContext(), model, {
     image: sheet(lined),
     lattice: { X: cells, Y: cells },
+    features: new Float32Array(CHANNELS * GC * GR),
     box: OLD,
     rescued: { X: [-1, COUNT], Y: [-1, COUNT] },
     filled: (column, row) =>

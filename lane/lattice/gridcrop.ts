@@ -2,7 +2,6 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { fold } from '../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -20,7 +19,7 @@ import {
   TOP,
 } from './axis.ts';
 import { BLANK_T } from './box-edges.ts';
-import { buildFeatures, CHANNELS } from './features.ts';
+import { buildFeatures, CHANNELS, cropFeatures } from './features.ts';
 import { countFilled, type FillTest } from './fill.ts';
 import { logistic } from './profiles.ts';
 
@@ -39,6 +38,8 @@ const INK_STEP = 25;
 export interface CropQuestion {
   image: PixelImage;
   lattice: Lattice;
+  /** What the boundary model saw of the lattice. */
+  features: Float32Array;
   box: Box;
   rescued: Box;
   filled: FillTest;
@@ -55,7 +56,7 @@ export async function cropByModel(
   model: ModelSession,
   question: CropQuestion,
 ): Promise<Box> {
-  const prediction = await predictBox(model, question.image, question.lattice);
+  const prediction = await predictBox(model, question);
   if (!prediction) return question.box;
   const accepted =
     isSure(ctx, prediction, question.box) &&
@@ -67,44 +68,40 @@ export async function cropByModel(
 
 /** Keeps what the model would see of a chart, to train one on: the features, and the cells they belong to. */
 export async function exportCells({ host, setting }: EngineContext, image: PixelImage, lattice: Lattice) {
-  const X = wholeCells(lattice.X, image.w);
-  const Y = wholeCells(lattice.Y, image.h);
+  const { rgb, w, h } = image;
+  const X = wholeCells(lattice.X);
+  const Y = wholeCells(lattice.Y);
   const path = `${setting('GRIDCROP_DIR')}/${setting('GRIDCROP_ID')}`;
-  const features = wholeCellFeatures(image, X, Y);
+  const canvas = [X.count, Y.count] as const;
+  const features = buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, ...canvas, ...canvas);
   await host.files?.write?.(`${path}.f32`, new Uint8Array(features.buffer));
   await host.files?.write?.(`${path}.json`, JSON.stringify({ dims: [CHANNELS, Y.count, X.count], X, Y }));
 }
 
-/** The lattice without the cut cell that `Lattice` may begin with: so the model was trained. */
-function wholeCells({ pitch, origin: start }: AxisCells, size: number): AxisCells {
-  const origin = fold(start, pitch);
-  return { pitch, origin, count: Math.max(1, Math.ceil((size - origin) / pitch)) };
-}
-
-function wholeCellFeatures({ rgb, w, h }: PixelImage, X: AxisCells, Y: AxisCells): Float32Array {
-  return buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, X.count, Y.count, X.count, Y.count);
+/** The lattice without the cell that the picture's edge cuts: so the model was trained. */
+function wholeCells({ pitch, origin, count }: AxisCells): AxisCells {
+  const cut = origin < 0 ? 1 : 0;
+  return { pitch, origin: origin + cut * pitch, count: count - cut };
 }
 
 async function predictBox(
   model: ModelSession,
-  image: PixelImage,
-  lattice: Lattice,
+  { lattice, features }: CropQuestion,
 ): Promise<Prediction | null> {
-  const X = wholeCells(lattice.X, image.w);
-  const Y = wholeCells(lattice.Y, image.h);
-  const data = wholeCellFeatures(image, X, Y);
+  const X = wholeCells(lattice.X);
+  const Y = wholeCells(lattice.Y);
+  const left = lattice.X.count - X.count;
+  const top = lattice.Y.count - Y.count;
+  const data = cropFeatures(features, left, top, X.count, Y.count);
   const { col_logits, row_logits } = await model.run({
     feat: { data, dims: [1, CHANNELS, Y.count, X.count] },
   });
   const columns = spanOf(col_logits.data);
   const rows = spanOf(row_logits.data);
   if (!columns || !rows) return null;
-  const shift = (axis: Axis, { origin }: AxisCells, [first, last]: Span): Span => {
-    const cells = Math.round((origin - lattice[axis].origin) / lattice[axis].pitch);
-    return [first + cells, last + cells];
-  };
+  const shift = ([first, last]: Span, cells: number): Span => [first + cells, last + cells];
   return {
-    box: { X: shift('X', X, columns.span), Y: shift('Y', Y, rows.span) },
+    box: { X: shift(columns.span, left), Y: shift(rows.span, top) },
     conf: Math.min(columns.conf, rows.conf),
   };
 }

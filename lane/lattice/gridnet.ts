@@ -32,12 +32,13 @@ export async function gridnetAxis(
   ctx: EngineContext,
   sess: ModelSession,
   sessOld: ModelSession,
-  luma: Float64Array,
+  luma: ArrayLike<number>,
   w: number,
   h: number,
   axis: Axis,
 ): Promise<AxisLattice | null> {
-  const profiles = projection(luma, w, h, axis).map(resampleZ);
+  const projections = projection(luma, w, h, axis);
+  const profiles = projections.map(resampleZ);
   const feat = { data: new Float32Array(3 * SAMPLES), dims: [1, 3, SAMPLES] };
   for (const [i, profile] of profiles.entries()) feat.data.set(profile, i * SAMPLES);
   const [marks, oldMarks] = await Promise.all([sess.run({ feat }), sessOld.run({ feat })]);
@@ -47,7 +48,7 @@ export async function gridnetAxis(
   const profOld = oldMarks.prof.data.map(logistic);
   const evidence = {
     gradient: profiles[1],
-    brightness: bandBrightness(luma, w, h, axis),
+    brightness: bandBrightness(projections[0]),
     trace: (tag: string, line: () => string) => trace(ctx, tag, line),
   };
   const candidates: Candidate[] = [];

@@ -1,7 +1,6 @@
-import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean, upperMedian } from '../math/numeric.ts';
-import { type Axis, type AxisCells, type Lattice, other, type Span, strides } from './axis.ts';
+import { type Axis, type AxisCells, type Lattice, other, strides } from './axis.ts';
 
 /** Signs in a picture that tell whether a lattice's pitch is half of the true one. */
 
@@ -86,21 +85,24 @@ export function rulerTicks(suspect: Suspect): Ticks | null {
   return null;
 }
 
+/** Whether a pixel's `luma709` is below 205; in whole numbers, since hundreds of thousands are asked. */
+const isDark = (rgb: Uint8Array, i: number): boolean =>
+  2126 * rgb[i] + 7152 * rgb[i + 1] + 722 * rgb[i + 2] < 2_050_000;
+
 function ticksInBand({ image, axis, grid }: Suspect, from: number, to: number): Ticks | null {
   const { rgb, w, h } = image;
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const { origin, pitch, count } = grid[axis];
-  const clip = (start: number, end: number, size: number): Span => [
-    Math.max(0, Math.round(start)),
-    Math.min(size, Math.round(end)),
-  ];
-  const along = clip(origin, origin + count * pitch, axis === 'X' ? w : h);
-  const band = clip(from, to, axis === 'X' ? h : w);
-  if (band[1] - band[0] < 6 || along[1] - along[0] < 30) return null;
-  const ink = new Int32Array(along[1] - along[0]);
-  const [columns, rows] = axis === 'X' ? [along, band] : [band, along];
-  for (let y = rows[0]; y < rows[1]; y++) {
-    for (let x = columns[0]; x < columns[1]; x++) {
-      if (luma709(rgb, (y * w + x) * 3) < 205) ink[(axis === 'X' ? x : y) - along[0]]++;
+  const start = Math.max(0, Math.round(origin));
+  const end = Math.min(size, Math.round(origin + count * pitch));
+  const first = Math.max(0, Math.round(from));
+  const last = Math.min(acrossSize, Math.round(to));
+  if (last - first < 6 || end - start < 30) return null;
+  const ink = new Int32Array(end - start);
+  for (let at = 0; at < ink.length; at++) {
+    // Every second pixel across the band: printed numbers are several pixels wide and high.
+    for (let across = first; across < last; across += 2) {
+      if (isDark(rgb, ((start + at) * step + across * acrossStep) * 3)) ink[at]++;
     }
   }
   const periodicity = autocorrelation(ink, pitch);
@@ -110,7 +112,7 @@ function ticksInBand({ image, axis, grid }: Suspect, from: number, to: number): 
 /** How well the ink repeats at the best distance from half a pitch to more than three; null without any change in it. */
 function autocorrelation(ink: Int32Array, pitch: number): number | null {
   const average = mean(ink);
-  const centred = Float64Array.from(ink, (value) => value - average);
+  const centred = new Float64Array(ink).map((value) => value - average);
   const energy = centred.reduce((sum, value) => sum + value * value, 0);
   if (energy <= 1e-9) return null;
   let best = 0;

@@ -26,12 +26,13 @@ export function pitch2xGuard(image: PixelImage, loc: GridGeometry): PerAxis<Axis
 function checkAxis(suspect: Suspect): AxisLattice | null {
   const { pitch, count } = suspect.grid[suspect.axis];
   if (pitch < 18 || count < 9 || suspect.grid[other(suspect.axis)].count < 4) return null;
-  const parity = parityPhase(suspect);
   const ticks = rulerTicks(suspect);
   const ratio = ticks && ticks.count >= 6 ? count / ticks.count : null;
-  const twoPerTick = ratio !== null && ratio >= 1.7 && ratio <= 2.3;
-  if (parity !== null) return ratio === null || twoPerTick ? ifOneCodeEach(suspect, parity) : null;
-  return twoPerTick ? (scannedLattice(suspect, 0.1) ?? untouchedLattice(suspect)) : null;
+  // With about one printed number a cell, nothing else can prove the pitch wrong.
+  if (ratio !== null && !(ratio >= 1.7 && ratio <= 2.3)) return null;
+  const parity = parityPhase(suspect);
+  if (parity !== null) return ifOneCodeEach(suspect, parity);
+  return ratio === null ? null : (scannedLattice(suspect, 0.1) ?? untouchedLattice(suspect));
 }
 
 /** The doubled lattice of an axis whose sibling was doubled; weaker signs are enough here. */

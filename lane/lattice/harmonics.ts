@@ -1,5 +1,5 @@
 import { arangeCount, fold, gaps, mean, phaseDistance } from '../math/numeric.ts';
-import { type Axis, type AxisLattice, strides } from './axis.ts';
+import type { AxisLattice } from './axis.ts';
 import { SAMPLES } from './profiles.ts';
 
 /** What the picture itself shows along an axis, asked by sample. */
@@ -12,20 +12,14 @@ export interface Evidence {
   trace(tag: string, line: () => string): void;
 }
 
-/** Brightness of a band of three pixel lines across the axis. */
-export function bandBrightness(luma: Float64Array, w: number, h: number, axis: Axis) {
-  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
-  return (sample: number): number => {
-    const centre = Math.round((sample * size) / SAMPLES);
-    let sum = 0;
-    let count = 0;
-    for (let line = Math.max(0, centre - 1); line <= Math.min(size - 1, centre + 1); line++) {
-      for (let i = 0; i < acrossSize; i++) sum += luma[line * step + i * acrossStep];
-      count += acrossSize;
-    }
-    return count ? sum / count : 0;
+/** Brightness of three pixel lines across the axis, from the axis' profile of mean brightness. */
+export const bandBrightness =
+  (profile: Float64Array) =>
+  (sample: number): number => {
+    const centre = Math.round((sample * profile.length) / SAMPLES);
+    const band = profile.subarray(Math.max(0, centre - 1), centre + 2);
+    return band.length ? 255 * mean(band) : 0;
   };
-}
 
 /** Whether a grid line of the lattice runs through `place`. */
 export const isOn = (place: number, [pitch, phase]: AxisLattice): boolean =>
@@ -108,8 +102,10 @@ function hasFaintLines(
     profile[Math.max(0, Math.min(SAMPLES - 1, Math.round(place)))];
   const start = Math.ceil((known[0] - phase) / pitch) * pitch + phase;
   const between: number[] = [];
+  let next = 0;
   for (let place = start; place <= known[known.length - 1] + 0.01; place += pitch) {
-    if (!known.some((run) => Math.abs(run - place) <= 0.25 * pitch)) between.push(place);
+    while (known[next] < place - 0.25 * pitch) next++;
+    if (!(known[next] <= place + 0.25 * pitch)) between.push(place);
   }
   const faint = between.filter((place) => sampleOf(prof)(place) >= 0.3);
   trace('HF_DBG2', () => `${pitch},${phase}: ${faint.length} of ${between.length} lines between are faint`);

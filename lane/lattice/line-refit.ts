@@ -58,11 +58,11 @@ function inkFit(
   band: Band,
 ): [pitch: number, origin: number] | null {
   if (last - first < 8) return null;
-  const strengths = lineStrengths(scan, axis, band);
+  const changeAt = changeFinder(scan, axis, band);
   const reach = Math.min(REACH, Math.round(REACH_IN_CELL * pitch));
   const lines: InkLine[] = [];
   for (let index = first + 1; index <= last; index++) {
-    const line = lineNear(strengths, Math.round(origin + index * pitch), reach);
+    const line = lineNear(changeAt, Math.round(origin + index * pitch), reach);
     if (line.strength >= STRENGTH_MIN) lines.push({ index, ...line });
   }
   if (lines.length < (last - first) / 2) return null;
@@ -96,35 +96,40 @@ function fitLines(lines: InkLine[], all: number): Line | null {
   );
 }
 
-/**
- * How surely a printed line runs through each place along an axis. A line has two flanks, and the weaker one
- * counts: the stronger alone lies a pixel or two beside the line, and where just the colour changes is no line.
- */
-function lineStrengths({ luma, w, h, lines }: AxisScan, axis: Axis, band: Band): Float64Array {
-  const { size, step, acrossStep } = strides(axis, w, h);
-  const changes = new Float64Array(size);
-  let scanned = 0;
-  for (let across = 0; across < lines.length; across++) {
-    if (lines[across] < band[0] || lines[across] > band[1]) continue;
-    scanned++;
-    for (let at = 1, i = across * acrossStep + step; at < size - 1; at++, i += step) {
-      changes[at] += Math.min(CHANGE_MAX, Math.abs(luma[i + step] - luma[i - step]));
-    }
-  }
-  return changes.map((_, at) => Math.min(changes[at - 1] ?? 0, changes[at + 1] ?? 0) / scanned);
-}
-
 /** The middle of the strongest line around `centre`. */
-function lineNear(strengths: Float64Array, centre: number, reach: number): Omit<InkLine, 'index'> {
-  const start = Math.max(0, centre - reach);
-  const near = strengths.subarray(start, centre + reach + 1);
-  const strength = Math.max(...near);
+function lineNear(
+  changeAt: (place: number) => number,
+  centre: number,
+  reach: number,
+): Omit<InkLine, 'index'> {
+  const start = centre - reach;
+  const changes = Array.from({ length: 2 * reach + 3 }, (_, i) => changeAt(start - 1 + i));
+  // A line has two flanks, and the weaker one counts: the stronger alone lies a pixel or two beside the line, and
+  // where just the colour changes is no line.
+  const strengths = changes.slice(2).map((change, i) => Math.min(change, changes[i]));
+  const strength = Math.max(...strengths);
   let weight = 0;
   let middle = 0;
-  near.forEach((value, i) => {
+  strengths.forEach((value, i) => {
     const part = Math.max(0, value - 0.6 * strength);
     weight += part;
     middle += part * (start + i + 0.5);
   });
   return { place: middle / weight, strength };
+}
+
+/** The mean change of brightness at each place along an axis, on the scanned lines within a band. */
+function changeFinder({ luma, w, h, lines }: AxisScan, axis: Axis, [start, end]: Band) {
+  const { size, step, acrossStep } = strides(axis, w, h);
+  const first = lines.findIndex((line) => line >= start);
+  const last = lines.findLastIndex((line) => line <= end);
+  return (place: number): number => {
+    if (place < 1 || place >= size - 1) return 0;
+    let sum = 0;
+    for (let line = first; line <= last; line++) {
+      const i = line * acrossStep + place * step;
+      sum += Math.min(CHANGE_MAX, Math.abs(luma[i + step] - luma[i - step]));
+    }
+    return sum / (last - first + 1);
+  };
 }

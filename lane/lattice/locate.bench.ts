@@ -85,9 +85,9 @@ async function measureAccuracy(models: ModelSessions): Promise<void> {
 }
 
 /** A chart in the middle of a white sheet, as large as pictures get. */
-function largePicture(): PixelImage {
+function largePicture(seed: number): PixelImage {
   const size = 3000;
-  const random = new Random(FIRST_SEED);
+  const random = new Random(seed);
   const look = chooseLook(random, heldOutFaces(), { cols: 90, rows: 90, pitch: 28, legend: 'none' });
   const { rgb, w, h } = drawPage(random, look).picture;
   const sheet = { rgb: new Uint8Array(size * size * 3).fill(255), w: size, h: size };
@@ -100,9 +100,9 @@ function largePicture(): PixelImage {
   return sheet;
 }
 
+/** How long a search takes on large pictures, as a whole and in its models: the median of several runs for each. */
 async function measureTime(models: ModelSessions): Promise<void> {
   const ctx = createContext(nodeHost);
-  const { rgb, w, h } = largePicture();
   let running = 0;
   let since = 0;
   let inModels = 0;
@@ -123,18 +123,28 @@ async function measureTime(models: ModelSessions): Promise<void> {
     bound: timed(bound),
     gridcrop: gridcrop && timed(gridcrop),
   };
-  const runs: { all: number; models: number }[] = [];
-  for (let i = 0; i < 21; i++) {
-    inModels = 0;
-    const start = performance.now();
-    await locate(ctx, timedModels, rgb, w, h);
-    runs.push({ all: performance.now() - start, models: inModels });
+  const times: { all: number; models: number; ratio: number }[] = [];
+  for (let seed = FIRST_SEED; seed < FIRST_SEED + 8; seed++) {
+    const { rgb, w, h } = largePicture(seed);
+    const runs: typeof times = [];
+    for (let i = 0; i < 15; i++) {
+      inModels = 0;
+      const start = performance.now();
+      await locate(ctx, timedModels, rgb, w, h);
+      const all = performance.now() - start;
+      runs.push({ all, models: inModels, ratio: all / inModels });
+    }
+    times.push(middleOf(runs));
   }
-  const { all, models: inside } = runs.sort((a, b) => a.all - b.all)[runs.length >> 1];
+  const { all, models: inside, ratio } = middleOf(times);
+  const most = Math.max(...times.map((time) => time.ratio));
   console.log(
-    `  ${w} × ${h} pixels: ${all.toFixed(0)} ms, ${inside.toFixed(0)} of them in models: ${(all / inside).toFixed(1)} times their time`,
+    `  3000 × 3000 pixels: ${all.toFixed(0)} ms, ${inside.toFixed(0)} of them in models; ${ratio.toFixed(2)} times their time, at most ${most.toFixed(2)}`,
   );
 }
+
+const middleOf = <Time extends { ratio: number }>(times: Time[]): Time =>
+  times.sort((a, b) => a.ratio - b.ratio)[times.length >> 1];
 
 export async function bench(): Promise<void> {
   const models = await getSessions(createContext(nodeHost));

@@ -3,7 +3,7 @@ import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells, AxisLattice, Box, Lattice, PerAxis, Span } from './axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
-import { GC, GR } from './features.ts';
+import { buildFeatures, GC, GR } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
 import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
@@ -61,10 +61,12 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   }
   if (X.count > GC || Y.count > GR) return { tooLarge: true, gc2: X.count, gr2: Y.count };
 
-  const maskBox = await findMaskBox(sessions.bound, image, lattice);
+  const { rgb, w, h } = image;
+  const features = buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, X.count, Y.count);
+  const maskBox = await findMaskBox(sessions.bound, features);
   if (!maskBox) return null;
   trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
-  let box = await findPrintedBox(search, lattice, maskBox, opts);
+  let box = await findPrintedBox(search, lattice, features, maskBox, opts);
   if (!setting('LINE_REFINE_OFF')) {
     lattice = refitToLines(ctx, search.scans, lattice, box);
     if (setting('LINE_EXT')) {
@@ -85,6 +87,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
 async function findPrintedBox(
   { ctx, sessions, image }: Search,
   lattice: Lattice,
+  features: Float32Array,
   maskBox: Box,
   opts: LocateOptions,
 ): Promise<Box> {
@@ -95,7 +98,7 @@ async function findPrintedBox(
   if (ctx.setting('EDGE_DBG')) logEdgeCells(ctx.host, image, lattice, edges.box);
   if (!sessions.gridcrop || ctx.setting('GRIDCROP_OFF')) return edges.box;
   try {
-    return await cropByModel(ctx, sessions.gridcrop, { image, lattice, filled, ...edges });
+    return await cropByModel(ctx, sessions.gridcrop, { image, lattice, features, filled, ...edges });
   } catch (error) {
     trace(ctx, 'GRIDCROP', () => `failed: ${error}`);
     return edges.box;

@@ -1,7 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
-import type { PixelImage } from '../image/types.ts';
-import type { Box, Lattice, Span } from './axis.ts';
-import { buildFeatures, CHANNELS, GC, GR } from './features.ts';
+import type { Box, Span } from './axis.ts';
+import { CHANNELS, GC, GR } from './features.ts';
 
 /** Cells that the longest row and the longest column of a grid must have. */
 const GRID_MIN = 16;
@@ -9,14 +8,8 @@ const GRID_MIN = 16;
 const MARGIN_MIN = 15;
 
 /** The box of cells that the boundary model takes for the chart's grid, or null. */
-export async function findMaskBox(
-  model: ModelSession,
-  image: PixelImage,
-  { X, Y }: Lattice,
-): Promise<Box | null> {
-  const { rgb, w, h } = image;
-  const data = buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, X.count, Y.count);
-  const { mask } = await model.run({ feat: { data, dims: [1, CHANNELS, GR, GC] } });
+export async function findMaskBox(model: ModelSession, features: Float32Array): Promise<Box | null> {
+  const { mask } = await model.run({ feat: { data: features, dims: [1, CHANNELS, GR, GC] } });
   return boundaryFromMask(mask.data);
 }
 

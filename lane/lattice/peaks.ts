@@ -13,7 +13,7 @@ export interface PeakLattice {
 
 /** The lattice that a profile model's raw answer shows by the gaps between its peaks, in samples. */
 export function axisE(raw: Float32Array): PeakLattice | null {
-  const prob = Float64Array.from(raw, logistic);
+  const prob = new Float64Array(raw).map(logistic);
   const peaks = findPeaks(prob);
   if (peaks.length < 2) return null;
   const places = peaks.map((i) => summit(prob, i)).sort((a, b) => a - b);

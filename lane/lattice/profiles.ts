@@ -11,7 +11,7 @@ const EDGE = 18;
  * that are both dark and on an edge, as printed lines are.
  */
 export function projection(
-  luma: Float64Array,
+  luma: ArrayLike<number>,
   w: number,
   h: number,
   axis: Axis,

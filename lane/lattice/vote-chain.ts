@@ -53,65 +53,85 @@ export function pitchPhaseVote(runs: number[], med: number, amps: number[]): Axi
   }
 }
 
-/** All lattices with at least three runs on them; once a complete one turns up, only complete ones. */
+/**
+ * For each number of runs the strongest lattice with so many on it, the first one on ties. Lattices with fewer than
+ * three don't count, and once a complete one turns up, only complete ones do.
+ */
 function countVotes(runs: number[], med: number, amps: number[]): Vote[] {
   let votes: Vote[] = [];
   let anyComplete = false;
+  const strongest = new Float64Array(runs.length + 1);
   const pitches = arangeCount(2.35 * med, 0.929 * med, -0.005 * med);
-  const tally = createTally(pitches[0]);
+  const windows = { start: new Int32Array(runs.length), end: new Int32Array(runs.length) };
+  // How many runs join and leave a lattice as its phase grows, with their amplitudes. These have single precision:
+  // no sum of them is rounded, in whatever order they come and go.
+  const joining = new Int32Array(Math.ceil(pitches[0] / PHASE_STEP) + 1);
+  const strengthening = new Float64Array(joining.length);
   for (const pitch of pitches) {
-    const phases = countByPhase(runs, amps, pitch, tally);
-    for (let at = 0; at < phases; at++) {
-      const count = tally.count[at];
+    findWindows(windows, runs, pitch);
+    joining.fill(0);
+    strengthening.fill(0);
+    for (let i = 0; i < runs.length; i++) {
+      const start = windows.start[i];
+      const end = windows.end[i];
+      joining[start]++;
+      joining[end]--;
+      strengthening[start] += amps[i];
+      strengthening[end] -= amps[i];
+      if (start <= end) continue;
+      joining[0]++;
+      strengthening[0] += amps[i];
+    }
+    let count = 0;
+    let strength = 0;
+    for (let at = 0; at * PHASE_STEP < pitch; at++) {
+      count += joining[at];
+      strength += strengthening[at];
       if (count < 3) continue;
-      const complete = count / ((tally.last[at] - tally.first[at]) / pitch + 1) >= COMPLETE;
+      const amplitude = strength / count;
+      const isBeaten = strongest[count] >= amplitude;
+      if (isBeaten && anyComplete) continue;
+      const complete = count / (lengthAt(windows, runs, at) / pitch + 1) >= COMPLETE;
       if (complete && !anyComplete) {
         anyComplete = true;
         votes = [];
-      }
-      if (complete || !anyComplete) {
-        votes.push({ amplitude: tally.amplitude[at] / count, count, lattice: [pitch, at * PHASE_STEP] });
-      }
+        strongest.fill(0);
+      } else if (isBeaten || (anyComplete && !complete)) continue;
+      strongest[count] = amplitude;
+      votes[count] = { amplitude, count, lattice: [pitch, at * PHASE_STEP] };
     }
   }
-  return votes;
+  return votes.filter(Boolean);
 }
 
-/** For each phase of a pitch the runs on that lattice: how many, how strong together, the first and the last. */
-const createTally = (longestPitch: number) => {
-  const phases = Math.ceil(longestPitch / PHASE_STEP);
-  return {
-    count: new Int32Array(phases),
-    amplitude: new Float64Array(phases),
-    first: new Float64Array(phases),
-    last: new Float64Array(phases),
-  };
-};
+/** For each run the phases whose lattices it lies on: from `start` to before `end`, round the end of the period if need be. */
+interface Windows {
+  start: Int32Array;
+  end: Int32Array;
+}
 
-/** Fills the tally by going from each run to the phases within a tenth of the pitch. Answers the number of phases. */
-function countByPhase(
-  runs: number[],
-  amps: number[],
-  pitch: number,
-  { count, amplitude, first, last }: ReturnType<typeof createTally>,
-): number {
-  const phases = Math.ceil(pitch / PHASE_STEP);
-  count.fill(0);
-  amplitude.fill(0);
+function findWindows({ start, end }: Windows, runs: number[], pitch: number): void {
+  const reach = 0.1 * pitch;
   for (let i = 0; i < runs.length; i++) {
-    // A run near either end of the period is near the other end, too.
-    for (let turn = -1; turn <= 1; turn++) {
-      const place = (runs[i] % pitch) + turn * pitch;
-      const end = Math.min(phases, Math.ceil((place + 0.1 * pitch) / PHASE_STEP));
-      for (let at = Math.max(0, Math.floor((place - 0.1 * pitch) / PHASE_STEP) + 1); at < end; at++) {
-        if (!count[at]++) first[at] = runs[i];
-        last[at] = runs[i];
-        amplitude[at] += amps[i];
-      }
-    }
+    const place = runs[i] - Math.floor(runs[i] / pitch) * pitch;
+    const from = place < reach ? place - reach + pitch : place - reach;
+    const to = place > pitch - reach ? place + reach - pitch : place + reach;
+    start[i] = Math.floor(from / PHASE_STEP) + 1;
+    end[i] = Math.ceil(to / PHASE_STEP);
   }
-  return phases;
 }
+
+/** From the first to the last run on the lattice at a phase. */
+function lengthAt(windows: Windows, runs: number[], at: number): number {
+  let first = 0;
+  while (!isWithin(windows, first, at)) first++;
+  let last = runs.length - 1;
+  while (!isWithin(windows, last, at)) last--;
+  return runs[last] - runs[first];
+}
+
+const isWithin = ({ start, end }: Windows, run: number, at: number): boolean =>
+  start[run] <= end[run] ? at >= start[run] && at < end[run] : at >= start[run] || at < end[run];
 
 /** Least squares over the runs on a lattice; the lattice itself when they suggest quite another pitch. */
 export function refineFit(runs: number[], lattice: AxisLattice): AxisLattice {

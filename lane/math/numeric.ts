@@ -20,7 +20,7 @@ export function phaseDistance(first: number, second: number, period: number): nu
   return Math.min(distance, period - distance);
 }
 
-const ascending = (list: Numbers): Float64Array => Float64Array.from(list).sort();
+const ascending = (list: Numbers): Float64Array => new Float64Array(list).sort();
 
 /** The distances between neighbours of an ascending list. */
 export const gaps = (places: readonly number[]): number[] =>
