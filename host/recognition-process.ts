@@ -1,12 +1,12 @@
 import { createContext } from '../lane/core/context.ts';
 import { getSessions } from '../lane/core/model-sessions.ts';
 import { recognizeOpenly } from '../lane/driver/run.ts';
-import { nodeHost } from '../lane/node/host.ts';
+import { uploadHost } from '../lane/node/host.ts';
 import type { Job, Report } from './recognition.ts';
 import { type Answer, failure, judge } from './recognition-verdict.ts';
 
 const report = (message: Report) => process.send?.(message);
-const engine = createContext({ ...nodeHost, progress: (progress) => report({ progress }) });
+const engine = createContext({ ...uploadHost, progress: (progress) => report({ progress }) });
 
 async function answer({ file, geometry }: Job): Promise<Answer> {
   try {

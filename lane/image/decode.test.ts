@@ -1,7 +1,7 @@
 import { deflateSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
-import { nodeHost } from '../node/host.ts';
+import { nodeHost, uploadHost } from '../node/host.ts';
 import { decodeImage } from './decode.ts';
 import { downscaleRGB, downscaleRGBArea } from './resample.ts';
 
@@ -107,13 +107,14 @@ test('spare bytes, as many cameras leave them, don’t spoil a JPEG', async () =
   expect((await read(withSpareBytes)).rgb).toEqual((await read(JPEG)).rgb);
 });
 
-test('a photograph that the phone held upright is decoded upright', async () => {
+test('a photograph that the phone held upright is turned for its user only', async () => {
   const turned = 'ffe1002245786966 00004d4d002a00000008 0001 0112000300000001 00060000 00000000'.replaceAll(
     ' ',
     '',
   );
   const photo = Buffer.concat([JPEG.subarray(0, 2), Buffer.from(turned, 'hex'), JPEG.subarray(2)]);
-  expect(await read(photo)).toMatchObject({ w: 8, h: 16 });
+  expect(await read(photo)).toMatchObject({ w: 16, h: 8 });
+  expect(await decodeImage(testContext({}, uploadHost), photo)).toMatchObject({ w: 8, h: 16 });
 });
 
 test('broken JPEGs don’t wear the decoder out', async () => {

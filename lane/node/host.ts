@@ -13,6 +13,12 @@ const openModel = modelOpener(ort);
 /** Otherwise the model's threads wait for more work at full speed, and slow down all that comes between two runs. */
 const CALM_THREADS = { session: { intra_op: { allow_spinning: '0' } } };
 
+const decoders = {
+  jpeg: (file: Uint8Array, maxBytes: number) => decodeJPEG(file, maxBytes),
+  png: decodePNG,
+  libvips: decodeWithLibvips,
+};
+
 /** A server's process as the engine's surroundings. */
 export const nodeHost: EngineHost = {
   env: process.env,
@@ -33,5 +39,11 @@ export const nodeHost: EngineHost = {
       await writeFile(path, data);
     },
   },
-  decoders: { jpeg: decodeJPEG, png: decodePNG, libvips: decodeWithLibvips },
+  decoders,
+};
+
+/** For people's photographs: phones store them lying, and every screen that shows one turns it upright. */
+export const uploadHost: EngineHost = {
+  ...nodeHost,
+  decoders: { ...decoders, jpeg: (file, maxBytes) => decodeJPEG(file, maxBytes, true) },
 };

@@ -42,14 +42,14 @@ function frameSize(file: Uint8Array): { w: number; h: number } {
   throw new Error('JPEG without a frame header');
 }
 
-export function decodeJPEG(file: Uint8Array, maxBytes: number): PixelImage {
+/** The pixels as they are stored, or turned `upright` as the camera noted. */
+export function decodeJPEG(file: Uint8Array, maxBytes: number, upright = false): PixelImage {
   const { w, h } = frameSize(file);
   if (w * h * 4 > maxBytes) throw new Error(`JPEG of ${w} × ${h} pixels exceeds the memory limit`);
   const remarks: string[] = [];
   let picture: ImageData | null;
   try {
-    // Upright, as every screen shows it: phones store their photographs lying, with a note how to turn them.
-    picture = startDecoder(remarks).decode(file as Uint8Array<ArrayBuffer>, true);
+    picture = startDecoder(remarks).decode(file as Uint8Array<ArrayBuffer>, upright);
   } catch (error) {
     throw new Error(remarks.at(-1) ?? String(error));
   }
