@@ -3,7 +3,9 @@ import type { PixelImage } from '../image/types.ts';
 import { type Axis, strides } from './axis.ts';
 
 /** So many lines show the same grid as all of a large picture's, in a fraction of the time. */
-const LINES = 96;
+const LINES = 64;
+/** The share of a picture at each edge where charts have their margins, rulers and titles: nothing to scan for. */
+const MARGIN = 0.05;
 
 /** The brightness of a picture along an axis, on some of the pixel lines that run that way. */
 export interface AxisScan {
@@ -30,9 +32,9 @@ export function scanAxis({ rgb, w, h }: PixelImage, axis: Axis): AxisScan {
 
 /** Spread unevenly: at even distances all of them could run along the grid lines of the other axis. */
 function spreadLines(size: number): Int32Array {
-  const count = Math.min(size, LINES);
-  const share = size / count;
-  return new Int32Array(count).map((_, i) => (i + (share > 1 ? (i * GOLDEN) % 1 : 0)) * share);
+  if (size <= LINES) return new Int32Array(size).map((_, i) => i);
+  const distance = ((1 - 2 * MARGIN) * size) / LINES;
+  return new Int32Array(LINES).map((_, i) => MARGIN * size + (i + ((i * GOLDEN) % 1)) * distance);
 }
 
 const GOLDEN = (Math.sqrt(5) - 1) / 2;

@@ -14,7 +14,7 @@ const openModel = modelOpener(ort);
 const CALM_THREADS = { session: { intra_op: { allow_spinning: '0' } } };
 
 const decoders = {
-  jpeg: (file: Uint8Array, maxBytes: number) => decodeJPEG(file, maxBytes),
+  jpeg: decodeJPEG,
   png: decodePNG,
   libvips: decodeWithLibvips,
 };
