@@ -35,7 +35,7 @@ function cell(x: number, y: number): [number, number] {
 const marks = () => [...session._bd.mark.set].sort((a, b) => a - b);
 const chooseMarking = (row: number) => {
   press('#bdMarkBtn');
-  press(`#bdSheetMark li:nth-child(${row})`);
+  press(`#bdSheetMark .row:nth-child(${row})`);
 };
 
 beforeEach(async () => {
@@ -141,7 +141,7 @@ test('the back key closes what lies on top and then leads back to the photo page
   services.reopenPhotoPage = reopened;
   beadingRun.__bdFromPhoto = true;
   press('#bdMoreBtn');
-  press('#bdSheetMore li:nth-child(6)');
+  press('#bdSheetMore .row:nth-child(6)');
   expect(find('#bdSettingsPage').className).toContain('active');
   press('#bdMarkBtn');
   const isOpen = () =>

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { toggleSwitch } from '../shell/controls.ts';
+import { switchRow } from '../shell/controls.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../shell/layers.ts';
@@ -35,30 +35,28 @@ function showSettings(): void {
   const { hlStroke, centerCross, eyeOn, eyeWorkMin, eyeRestSec } = _bdSet;
   const content = html`
     <h2 class="section">图纸显示</h2>
-    <ul class="list">
-      <li class="row">高亮描边${toggleSwitch(hlStroke, () => change({ hlStroke: !hlStroke }), 'bdSetHlStroke')}</li>
-      <li class="row" id="bdSetGrid" @click=${() => myToast('即将推出')}>
+    <div class="list">
+      ${switchRow('高亮描边', hlStroke, () => change({ hlStroke: !hlStroke }), 'bdSetHlStroke')}
+      <button class="row" id="bdSetGrid" @click=${() => myToast('即将推出')}>
         网格设置<span class="soft end">即将推出 ›</span>
-      </li>
-    </ul>
+      </button>
+    </div>
     <h2 class="section">对准辅助</h2>
-    <ul class="list">
-      <li class="row">
-        中心点十字标${toggleSwitch(centerCross, () => change({ centerCross: !centerCross }), 'bdSetCross')}
-      </li>
-    </ul>
+    <div class="list">
+      ${switchRow('中心点十字标', centerCross, () => change({ centerCross: !centerCross }), 'bdSetCross')}
+    </div>
     <h2 class="section">护眼提醒</h2>
-    <ul class="list">
-      <li class="row">定时休息提醒${toggleSwitch(eyeOn, () => change({ eyeOn: !eyeOn }), 'bdSetEye')}</li>
-      <li class="row">
+    <div class="list">
+      ${switchRow('定时休息提醒', eyeOn, () => change({ eyeOn: !eyeOn }), 'bdSetEye')}
+      <div class="row">
         提醒间隔（分钟）
         ${numberStepper(eyeWorkMin, 1, MOST_WORK_MIN, (value) => change({ eyeWorkMin: value }), 'bdSetWorkV')}
-      </li>
-      <li class="row">
+      </div>
+      <div class="row">
         休息时长（秒）
         ${numberStepper(eyeRestSec, 1, MOST_REST_SEC, (value) => change({ eyeRestSec: value }), 'bdSetRestV')}
-      </li>
-    </ul>
+      </div>
+    </div>
     <p class="soft">设置会自动保存，返回拼豆页立即生效</p>`;
   render(content, byId('bdSettings', HTMLElement));
 }

@@ -61,22 +61,18 @@ function colorSheet(bd: BeadingGuide): TemplateResult {
   const { total, beaded, percent } = colorProgress(bd);
   const row = ({ hex, name, count }: ColorEntry, at: number) => {
     const done = bd.done.has(hex);
-    // Presses on a row's buttons are not meant for the row.
-    const press = (edit: () => void) => (event: Event) => {
-      event.stopPropagation();
-      change(edit);
-    };
+    const press = (edit: () => void) => () => change(edit);
     return html`
-      <li class="row ${hex === bd.currentHex ? 'on' : ''}" @click=${press(() => (bd.currentHex = hex))}>
-        <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
-        <b>${name}</b><span class="soft num">${count}</span>
-        <span class="end">
-          <button class="tickbox ${done ? 'on' : ''}" @click=${press(() => toggle(bd.done, hex))}>
-            <span>${done ? '✓' : '勾'}</span>
-          </button>
-          <button aria-label="上移" @click=${press(() => moveColor(bd, at, -1))}><i class="ico ico-up">↑</i></button>
-          <button aria-label="下移" @click=${press(() => moveColor(bd, at, 1))}><i class="ico ico-down">↓</i></button>
-        </span>
+      <li class="row ${hex === bd.currentHex ? 'on' : ''}">
+        <button class="colour" @click=${press(() => (bd.currentHex = hex))}>
+          <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
+          <b>${name}</b><span class="soft num">${count}</span>
+        </button>
+        <button class="tickbox ${done ? 'on' : ''}" @click=${press(() => toggle(bd.done, hex))}>
+          <span>${done ? '✓' : '勾'}</span>
+        </button>
+        <button aria-label="上移" @click=${press(() => moveColor(bd, at, -1))}><i class="ico ico-up">↑</i></button>
+        <button aria-label="下移" @click=${press(() => moveColor(bd, at, 1))}><i class="ico ico-down">↓</i></button>
       </li>`;
   };
   return html`
@@ -100,7 +96,7 @@ const HELP = `操作帮助
 
 function moreSheet(bd: BeadingGuide): TemplateResult {
   const item = (icon: string, text: string, press: () => void, id?: string) => html`
-    <li
+    <button
       class="row"
       id=${id ?? nothing}
       @click=${() => {
@@ -109,10 +105,10 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
       }}
     >
       <i class="ico ico-${icon}"></i>${text}
-    </li>`;
+    </button>`;
   return html`
     <h2>更多</h2>
-    <ul class="body">
+    <div class="body"><div>
       ${item('aim', '回到中心', () => {
         _bdFit();
         myToast('已回到中心');
@@ -125,7 +121,7 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
       })}
       ${item('gear', '设置', openSettings)}
       ${item('book', '帮助', () => alert(HELP))}
-    </ul>
+    </div></div>
     <button id="bdMoreClose" class="btn" @click=${closeBdSheet}>取消</button>`;
 }
 

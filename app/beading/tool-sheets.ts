@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { dots, toggleSwitch } from '../shell/controls.ts';
+import { dots, switchRow } from '../shell/controls.ts';
 import { _bdBlocks } from './board-geometry.ts';
 import { toggle } from './flow.ts';
 import { numberStepper } from './number-stepper.ts';
@@ -18,24 +18,22 @@ export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: Shee
     numberStepper(guide[field], least, most, (value) => change(() => (guide[field] = value)));
   return html`
     <div class="body">
-      <ul>
-        <li class="row">
-          显示辅助线${toggleSwitch(guide.on, () => change(() => (guide.on = !guide.on)), 'bdGuideOn')}
-        </li>
-        <li class="row">
+      <div>
+        ${switchRow('显示辅助线', guide.on, () => change(() => (guide.on = !guide.on)), 'bdGuideOn')}
+        <div class="row">
           辅助线颜色${dots(LINE_COLORS, guide.color, (hex) => change(() => (guide.color = hex)))}
-        </li>
-      </ul>
+        </div>
+      </div>
       <h3 class="section">定位线间隔</h3>
-      <ul>
-        <li class="row">虚线间隔${number('dash', 1, 20)}</li>
-        <li class="row">实线间隔${number('solid', 1, 20)}</li>
-      </ul>
+      <div>
+        <div class="row">虚线间隔${number('dash', 1, 20)}</div>
+        <div class="row">实线间隔${number('solid', 1, 20)}</div>
+      </div>
       <h3 class="section">定位线起始位置</h3>
-      <ul>
-        <li class="row">横向偏移${number('offX', -9, 9)}</li>
-        <li class="row">纵向偏移${number('offY', -9, 9)}</li>
-      </ul>
+      <div>
+        <div class="row">横向偏移${number('offX', -9, 9)}</div>
+        <div class="row">纵向偏移${number('offY', -9, 9)}</div>
+      </div>
       <label class="section" for="bdGWidth">线条粗细<small class="num">${guide.width}x</small></label>
       <input
         id="bdGWidth"
@@ -70,16 +68,14 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
     </button>`;
   return html`
     <div class="body">
-      <div class="row">
-        启用分块${toggleSwitch(block.on, () => change(switchBlocks), 'bdBlockOn')}
-      </div>
+      ${switchRow('启用分块', block.on, () => change(switchBlocks), 'bdBlockOn')}
       <h3 class="section">块尺寸</h3>
       <div class="options">${BLOCK_SIZES.map(preset)}</div>
       <h3 class="section">块宽 / 块高（格）</h3>
-      <ul>
-        <li class="row">块宽${numberStepper(block.bw, 4, gw, (bw) => resize({ bw }))}</li>
-        <li class="row">块高${numberStepper(block.bh, 4, gh, (bh) => resize({ bh }))}</li>
-      </ul>
+      <div>
+        <div class="row">块宽${numberStepper(block.bw, 4, gw, (bw) => resize({ bw }))}</div>
+        <div class="row">块高${numberStepper(block.bh, 4, gh, (bh) => resize({ bh }))}</div>
+      </div>
       <h3 class="section">方向</h3>
       <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>
       <div id="bdBlockMore" ?hidden=${!block.on}>${block.on ? blockNumbers(bd, change) : ''}</div>
@@ -127,20 +123,20 @@ export function markSheet({ mark }: BeadingGuide, { change, close }: SheetAction
   };
   const current = MARK_MODES.find(([mode]) => mode === mark.mode);
   const item = (name: string, use: string, press: () => void, on = false) => html`
-    <li class="row ${on ? 'on' : ''}" @click=${press}>
+    <button class="row ${on ? 'on' : ''}" @click=${press}>
       <span><b>${name}</b><br><span class="soft">${use}</span></span>
       ${on ? html`<i class="ico ico-check end">✓</i>` : ''}
-    </li>`;
+    </button>`;
   return html`
     <h2 id="bdMarkTitle">标记已拼完打钩${current ? `（当前：${current[1]}）` : ''}</h2>
     <div class="body">
-      <ul>
+      <div>
         ${MARK_MODES.map(([mode, name, use]) => item(name, use, () => take(mode), mode === mark.mode))}
-      </ul>
+      </div>
       <h3 class="section">操作</h3>
-      <ul>
+      <div>
         ${item('清空', '清空此图所有打钩（需确认）', clear)}
         ${current ? item('退出标记', '关闭标记模式，回到正常浏览', () => take('off')) : ''}
-      </ul>
+      </div>
     </div>`;
 }

@@ -1,7 +1,10 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 
-export const toggleSwitch = (on: boolean, press: () => void, id?: string): TemplateResult => html`
-  <button id=${id ?? nothing} class="switch end ${on ? 'on' : ''}" role="switch" aria-checked=${on} @click=${press}></button>`;
+export const switchRow = (text: string, on: boolean, press: () => void, id?: string): TemplateResult => html`
+  <label class="row">
+    ${text}
+    <button id=${id ?? nothing} class="switch end ${on ? 'on' : ''}" role="switch" aria-checked=${on} @click=${press}></button>
+  </label>`;
 
 /** A value between less and more. */
 export const stepper = (

@@ -48,7 +48,7 @@ function openGuide(): void {
 
 function saveFromGuide(): void {
   press('#bdMoreBtn');
-  press('#bdSheetMore li:nth-child(2)');
+  press('#bdSheetMore .row:nth-child(2)');
 }
 
 /** What the user was told last. */

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { dots, stepper } from '../../shell/controls.ts';
+import { dots, stepper, switchRow } from '../../shell/controls.ts';
 import { myToast } from '../../shell/feedback.ts';
 import {
   type BoardSize,
@@ -10,7 +10,7 @@ import {
   writeCalibration,
   writeSavedBoards,
 } from '../records.ts';
-import { chip, switchRow } from './fields.ts';
+import { chip } from './fields.ts';
 import { _G, changed, S, sendControl } from './projection.ts';
 import { boardDims, type CalibrationState, calibPointIdx, clampPan, type Direction, STEPS } from './state.ts';
 

@@ -89,17 +89,17 @@ export function colorRows(): TemplateResult {
     const current = position === S.curIndex;
     const done = isDone(S, hex);
     return html`
-      <li class="row ${current ? 'on' : ''}" @click=${() => selectIndex(current ? -1 : position)}>
+      <button class="row ${current ? 'on' : ''}" @click=${() => selectIndex(current ? -1 : position)}>
         <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
         <b class=${done ? 'ok' : ''}>${code}${done ? ' ✓' : ''}</b>
         <span class="end num">${count} 颗</span>
-      </li>`;
+      </button>`;
   };
   return html`
-    <ul class="list colours">
-      <li class="row ${S.curIndex < 0 ? 'on' : ''}" @click=${() => selectIndex(-1)}>
+    <div class="list colours">
+      <button class="row ${S.curIndex < 0 ? 'on' : ''}" @click=${() => selectIndex(-1)}>
         <span class="bead all">全</span><b>全亮</b><span class="end">显示全部色号</span>
-      </li>
+      </button>
       ${S.colorList.map(row)}
-    </ul>`;
+    </div>`;
 }

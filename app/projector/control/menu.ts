@@ -44,19 +44,19 @@ async function onResetProjector(): Promise<void> {
 
 export function menu(onDisconnect: () => void): TemplateResult {
   const item = (text: string, action: () => unknown, look = '') => html`
-    <li><button class="row ${look}" @click=${action}>${text}</button></li>`;
+    <button class="row ${look}" @click=${action}>${text}</button>`;
   const disconnect = () => {
     hide();
     onDisconnect();
   };
   return html`
     <div class="mask menu open" @click=${hide}>
-      <ul class="list">
+      <div class="list">
         ${item('重新投影', onReProject)}
         ${item('投影提示文字', showTips)}
         ${item('清屏回待机', onClearScreen)}
         ${item('重置投影画面（旋转/缩放）', onResetProjector)}
         ${item('断开连接', disconnect, 'miss')}
-      </ul>
+      </div>
     </div>`;
 }

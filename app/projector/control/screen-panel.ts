@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { dots, stepper } from '../../shell/controls.ts';
-import { chip, PRESETS, type Range, slider, stepperRow, switchRow } from './fields.ts';
+import { dots, stepper, switchRow } from '../../shell/controls.ts';
+import { chip, PRESETS, type Range, slider, stepperRow } from './fields.ts';
 import { changed, S } from './projection.ts';
 import type { ScreenSettings, Turn } from './state.ts';
 
