@@ -175,7 +175,7 @@ test('a page reloaded in the middle of the work loses no tick', async () => {
   );
   app.location.reload();
   await reloaded;
-  press('#myDrawingsGrid .work');
+  await vi.waitFor(() => press('#myDrawingsGrid .work'));
   const { _bd } = await vi.waitFor(async () => {
     expect(find('#bdPage').className).toContain('active');
     return load<typeof import('./session.ts')>('/app/beading/session.ts');
