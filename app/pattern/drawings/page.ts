@@ -5,10 +5,10 @@ import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
 import { createPace } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { beadTotal } from '../counts.ts';
+import { drawingCard } from './card.ts';
 import type { DrawingMeta, DrawingMode } from './meta.ts';
 import { restoreDrawing } from './restore.ts';
 import {
-  deleteDrawing,
   drawingTs,
   loadFilesAsDataUrls,
   loadSavedDrawings,
@@ -104,33 +104,24 @@ function showCards(): void {
 }
 
 function cardOf({ drawing, status, figures, picture }: Card): TemplateResult {
-  const { name, title, mtime } = drawing;
   const open = () => {
     // The drawing comes up once its picture is decoded, after this page has gone.
-    void restoreDrawing(name);
+    void restoreDrawing(drawing.name);
     hideMyDrawingsPage();
   };
-  const remove = (event: Event) => {
-    event.stopPropagation();
-    deleteDrawing(name);
-  };
-  return html`
-    <div class="work" @click=${open}>
-      ${picture ? html`<img src=${picture} alt="">` : html`<div class="blank"></div>`}
-      <span class="badge ${status}">${BADGES[status]}</span>
-      <button class="remove" aria-label="删除" @click=${remove}><i class="ico ico-close">✕</i></button>
-      <b>${title || '图纸'}</b>
-      <span class="soft num">
-        ${
-          figures
-            ? html`
-                <span><i class="ico ico-brush">🎨 </i>${figures.colors}</span>
-                <span><i class="bead sign">◉ </i>${figures.beads}</span>
-                <span><i class="ico ico-grid">▦ </i>${figures.size}</span>`
-            : dwDateStr(mtime) || '图纸'
-        }
-      </span>
-    </div>`;
+  const details = html`
+    <span class="badge ${status}">${BADGES[status]}</span>
+    <span class="soft num">
+      ${
+        figures
+          ? html`
+              <span><i class="ico ico-brush">🎨 </i>${figures.colors}</span>
+              <span><i class="bead sign">◉ </i>${figures.beads}</span>
+              <span><i class="ico ico-grid">▦ </i>${figures.size}</span>`
+          : dwDateStr(drawing.mtime) || '图纸'
+      }
+    </span>`;
+  return drawingCard(drawing, { picture, open, deleteSign: '✕', details });
 }
 
 /** Month and day; phones tell the time in milliseconds or in seconds. */

@@ -1,8 +1,9 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
 import { services } from '../../shell/services.ts';
+import { drawingCard } from './card.ts';
 import { restoreDrawing } from './restore.ts';
-import { deleteDrawing, loadFilesAsDataUrls, loadSavedDrawings, type SavedDrawing } from './store.ts';
+import { loadFilesAsDataUrls, loadSavedDrawings, type SavedDrawing } from './store.ts';
 
 const LATEST = 3;
 let latestReading = 0;
@@ -21,16 +22,12 @@ async function renderMyDrawings(): Promise<void> {
 }
 
 function showLatest(drawings: SavedDrawing[], pictures: string[]): void {
-  const remove = (name: string) => (event: Event) => {
-    event.stopPropagation();
-    deleteDrawing(name);
-  };
-  const item = ({ name, title }: SavedDrawing, at: number) => html`
-    <div class="work" @click=${() => restoreDrawing(name)}>
-      ${pictures[at] ? html`<img src=${pictures[at]} alt="">` : html`<div class="blank"></div>`}
-      <button class="remove" aria-label="删除" @click=${remove(name)}><i class="ico ico-close">🗑</i></button>
-      <b>${title || '图纸'}</b>
-    </div>`;
+  const item = (drawing: SavedDrawing, at: number) =>
+    drawingCard(drawing, {
+      picture: pictures[at],
+      open: () => void restoreDrawing(drawing.name),
+      deleteSign: '🗑',
+    });
   const nothing = html`
     <p class="none">还没有保存的图纸<br><span class="soft">在拼豆模式下点击保存按钮即可收藏</span></p>`;
   render(drawings.length ? drawings.map(item) : nothing, byId('myDrawingsGrid', HTMLElement));
