@@ -158,28 +158,36 @@ function markHighlight(context: CanvasRenderingContext2D, pattern: PixelData, he
   });
 }
 
-function drawGrid(context: CanvasRenderingContext2D, { gridW, gridH, cellSize }: PixelData): void {
+function drawGrid(context: CanvasRenderingContext2D, pattern: PixelData): void {
+  const { cellSize } = pattern;
   if (cellSize < 4) return;
   const [thin, section, every, width] =
     cellSize >= 8 ? [0.08, 0.18, 8, 2] : cellSize >= 6 ? [0.05, 0.12, 8, 2] : [0.05, 0.12, 16, 1];
-  const lines = (step: number) => {
-    context.beginPath();
-    for (let gx = 0; gx <= gridW; gx += step) {
-      context.moveTo(gx * cellSize, 0);
-      context.lineTo(gx * cellSize, gridH * cellSize);
-    }
-    for (let gy = 0; gy <= gridH; gy += step) {
-      context.moveTo(0, gy * cellSize);
-      context.lineTo(gridW * cellSize, gy * cellSize);
-    }
-    context.stroke();
-  };
   context.lineWidth = 1;
   context.strokeStyle = `rgba(0,0,0,${thin})`;
-  lines(1);
+  strokeGrid(context, pattern, 1);
   context.lineWidth = width;
   context.strokeStyle = `rgba(0,0,0,${section})`;
-  lines(every);
+  strokeGrid(context, pattern, every);
+}
+
+/** Lines along every so many cells. An offset of half a pixel makes thin ones sharp. */
+export function strokeGrid(
+  context: CanvasRenderingContext2D,
+  { gridW, gridH, cellSize }: PixelData,
+  every: number,
+  offset = 0,
+): void {
+  context.beginPath();
+  for (let gx = 0; gx <= gridW; gx += every) {
+    context.moveTo(gx * cellSize + offset, 0);
+    context.lineTo(gx * cellSize + offset, gridH * cellSize);
+  }
+  for (let gy = 0; gy <= gridH; gy += every) {
+    context.moveTo(0, gy * cellSize + offset);
+    context.lineTo(gridW * cellSize, gy * cellSize + offset);
+  }
+  context.stroke();
 }
 
 function drawCodes(

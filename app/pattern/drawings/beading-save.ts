@@ -1,5 +1,7 @@
 import { myToast } from '../../shell/feedback.ts';
+import { readableCanvas } from '../../shell/picture.ts';
 import { type BeadingProgress, type BeadingSession, beadingRun } from '../beading-run.ts';
+import { drawBeads, strokeGrid } from '../draw-pattern.ts';
 import type { PixelData } from '../types.ts';
 import { USE_FILE_STORAGE } from './files.ts';
 import {
@@ -80,30 +82,10 @@ function unmirroredPattern(session: BeadingSession, mirrored: boolean): PixelDat
 }
 
 /** The pattern alone, as squares on white. */
-function bdCleanShot({ pixelColors, gridW, gridH }: PixelData): HTMLCanvasElement {
-  const canvas = document.createElement('canvas');
-  canvas.width = gridW * CELL;
-  canvas.height = gridH * CELL;
-  const context = canvas.getContext('2d') as CanvasRenderingContext2D;
-  context.fillStyle = '#ffffff';
-  context.fillRect(0, 0, canvas.width, canvas.height);
-  pixelColors.forEach((row, gy) => {
-    row.forEach((bead, gx) => {
-      if (!bead) return;
-      context.fillStyle = bead.hex;
-      context.fillRect(gx * CELL, gy * CELL, CELL, CELL);
-    });
-  });
+function bdCleanShot(pattern: PixelData): HTMLCanvasElement {
+  const context = readableCanvas(pattern.gridW * CELL, pattern.gridH * CELL);
+  drawBeads(context, pattern, { highlight: null, showGrid: false, areRound: false });
   context.strokeStyle = 'rgba(0,0,0,0.08)';
-  context.beginPath();
-  for (let gx = 0; gx <= gridW; gx++) {
-    context.moveTo(gx * CELL + 0.5, 0);
-    context.lineTo(gx * CELL + 0.5, canvas.height);
-  }
-  for (let gy = 0; gy <= gridH; gy++) {
-    context.moveTo(0, gy * CELL + 0.5);
-    context.lineTo(canvas.width, gy * CELL + 0.5);
-  }
-  context.stroke();
-  return canvas;
+  strokeGrid(context, pattern, 1, 0.5);
+  return context.canvas;
 }

@@ -10,8 +10,8 @@ import type { DrawingMeta, DrawingMode } from './meta.ts';
 import { restoreDrawing } from './restore.ts';
 import {
   drawingTs,
-  loadFilesAsDataUrls,
   loadSavedDrawings,
+  loadThumbnail,
   restoreDrawingMeta,
   type SavedDrawing,
 } from './store.ts';
@@ -51,7 +51,7 @@ async function renderMyDrawingsPage(): Promise<void> {
   };
   for (const [at, drawing] of drawings.entries()) {
     if (at % AT_ONCE === 0) show();
-    const picture = known.get(drawing.name)?.picture || (await loadFilesAsDataUrls([drawing]))[0];
+    const picture = known.get(drawing.name)?.picture || loadThumbnail(drawing);
     known.set(drawing.name, { ...readCard(drawing), picture });
     await pace();
     if (reading !== latestReading) return;

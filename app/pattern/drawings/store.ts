@@ -1,8 +1,8 @@
 import * as v from 'valibot';
-import { findById } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { createPace } from '../../shell/pace.ts';
 import { readRecord, readText, removeText } from '../../shell/storage.ts';
+import { patternCanvas } from '../editor/canvas.ts';
 import { editor } from '../state.ts';
 import { askFiles, USE_FILE_STORAGE } from './files.ts';
 import { type DrawingMeta, plainMeta, readMeta } from './meta.ts';
@@ -66,7 +66,7 @@ const browserDrawings = (): SavedDrawing[] =>
 
 /** Only for a plain browser. Throws when there is no room, and the old list stays. */
 function saveDrawingsToStore(list: SavedDrawing[]): void {
-  if (!USE_FILE_STORAGE) localStorage.setItem(DRAWINGS_INDEX_KEY, JSON.stringify(list));
+  localStorage.setItem(DRAWINGS_INDEX_KEY, JSON.stringify(list));
 }
 
 /** The metadata of what is being edited. */
@@ -154,9 +154,9 @@ export function thumbnailOf(canvas: HTMLCanvasElement): string {
  * Saves the pattern canvas as a new drawing, with all that is needed to go on with it.
  * Answers the drawing's name, or null when it was not saved whole, which the user has then been told.
  */
-export function saveDrawing(message?: string, { draft = false } = {}): string | null {
-  const canvas = findById('pixelCanvas', HTMLCanvasElement);
-  if (!canvas?.width || !canvas.height) return null;
+export function saveDrawing(message = '✅ 已保存到我的图纸', { draft = false } = {}): string | null {
+  const canvas = patternCanvas();
+  if (!canvas.width || !canvas.height) return null;
   const png = encodePicture(canvas);
   if (!png) {
     myToast('画布导出失败，请重新加载图片');
@@ -175,7 +175,7 @@ export function saveDrawing(message?: string, { draft = false } = {}): string | 
     return null;
   }
   announceDrawings();
-  showSaveToast(message);
+  myToast(message);
   return drawingName(ts);
 }
 
@@ -200,10 +200,6 @@ function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: DrawingMeta):
   saveDrawingsToStore([entry, ...browserDrawings()]);
 }
 
-function showSaveToast(message?: string): void {
-  myToast(message || '✅ 已保存到我的图纸');
-}
-
 /** Deletes a drawing at once; nothing happens when it is gone already. */
 export function deleteDrawing(name: string): void {
   const drawings = loadSavedDrawings();
@@ -226,22 +222,23 @@ export function deleteDrawing(name: string): void {
   announceDrawings();
 }
 
-/**
- * The drawings' thumbnails in order, their pictures where they have none, and an empty text for what can't be loaded.
- */
+/** The drawings' thumbnails in order. */
 export async function loadFilesAsDataUrls(drawings: SavedDrawing[]): Promise<string[]> {
   const pace = createPace();
   const pictures: string[] = [];
-  for (const { thumb, path } of drawings) {
-    pictures.push(USE_FILE_STORAGE ? loadPicture(thumb || path) : (thumb ?? ''));
+  for (const drawing of drawings) {
+    pictures.push(loadThumbnail(drawing));
     await pace();
   }
   return pictures;
 }
 
-function loadPicture(path: string | undefined): string {
+/** The address of a drawing's thumbnail, of its picture where it has none; empty when it can't be loaded. */
+export function loadThumbnail({ thumb, path }: SavedDrawing): string {
+  if (!USE_FILE_STORAGE) return thumb ?? '';
+  const file = thumb || path;
   try {
-    return (path && askFiles('loadDrawing', path).dataUrl) || '';
+    return (file && askFiles('loadDrawing', file).dataUrl) || '';
   } catch {
     return '';
   }

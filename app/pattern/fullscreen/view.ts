@@ -114,9 +114,7 @@ function bindPinch(screen: HTMLElement): void {
 export function startFullscreen(): void {
   Object.assign(services, { enterPerlerFullscreen, fitCanvasToScreen, applyTransform });
   onPress('startPerlerBtn', startPerlerView);
-  onPress('perlerSaveBtn', () => {
-    if (patternCanvas().width && patternCanvas().height) saveDrawing();
-  });
+  onPress('perlerSaveBtn', () => saveDrawing());
   bindPinch(byId('imageArea', HTMLElement));
   addEventListener('resize', fitCanvasToScreen);
 }
