@@ -1,4 +1,5 @@
 import { byId } from '../../shell/dom.ts';
+import { bindDragButton } from '../../shell/drag-button.ts';
 import type { Size } from './fit.ts';
 import {
   areControlsHidden,
@@ -9,10 +10,8 @@ import {
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
 
-const DRAG_STARTS = 3;
-
 /** Where the button lies on none of the panels: its own place when that is free, else null when no corner is. */
-export function freeSpot(button: Box, view: Size, panels: Box[]): { left: number; top: number } | null {
+function freeSpot(button: Box, view: Size, panels: Box[]): { left: number; top: number } | null {
   const width = button.right - button.left;
   const height = button.bottom - button.top;
   const isFree = ({ left, top }: { left: number; top: number }) =>
@@ -59,32 +58,9 @@ function toggleControls(): void {
 /** A press hides or shows the controls; a drag moves the button out of the way. */
 export function startHideButton(): void {
   const button = byId('perlerHideBtn', HTMLElement);
-  let press: { x: number; y: number; left: number; top: number; moved: boolean } | null = null;
-
-  button.addEventListener('pointerdown', (event) => {
-    const { left, top } = button.getBoundingClientRect();
-    press = { x: event.clientX, y: event.clientY, left, top, moved: false };
-    button.setPointerCapture(event.pointerId);
-  });
-  button.addEventListener('pointermove', (event) => {
-    if (!press) return;
-    const [right, down] = [event.clientX - press.x, event.clientY - press.y];
-    press.moved ||= Math.max(Math.abs(right), Math.abs(down)) > DRAG_STARTS;
-    if (!press.moved) return;
-    button.classList.add('dragging');
-    place(button, press.left + right, press.top + down);
-  });
-  const release = () => {
-    press = null;
-    button.classList.remove('dragging');
-  };
-  button.addEventListener('pointerup', () => {
-    if (press && !press.moved) toggleControls();
-    release();
-  });
-  button.addEventListener('pointercancel', release);
-  // Fingers are dealt with above, as browsers swallow the click that follows a quick drag; keys have no pointer.
-  button.addEventListener('click', ({ detail }) => {
-    if (detail === 0) toggleControls();
+  bindDragButton(button, {
+    isDrag: (right, down) => Math.max(Math.abs(right), Math.abs(down)) > 3,
+    moveTo: (left, top) => place(button, left, top),
+    press: toggleControls,
   });
 }

@@ -48,7 +48,9 @@ test('a finger paints on the preview, and the whole touch is undone at once', as
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[0].click();
   await vi.waitFor(() => expect(text('#phStatTotal')).toBe('256粒'), 5000);
   const before = rows();
-  find('#phEditFab').click();
+  const { left, top } = find('#phEditFab').getBoundingClientRect();
+  await drag([left + 20, top + 20], [left, top + 20], [left - 20, top + 20]);
+  await drag([left - 20, top + 20]); // a press right after the button was dragged away
   press('#phEditEraser');
   await drag(cell(0, 0), cell(0, 9));
   expect(text('#phStatTotal')).toBe('246粒');

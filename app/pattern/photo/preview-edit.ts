@@ -1,4 +1,5 @@
 import { byId, onPress } from '../../shell/dom.ts';
+import { bindDragButton } from '../../shell/drag-button.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
 import { isBright } from '../colour.ts';
@@ -102,36 +103,17 @@ function startStrokes(onEdited: () => void): void {
   });
 }
 
-const MOST_TREMBLE = 8;
-
 /** The button can be dragged to where it covers nothing of interest, and stays there while the app runs. */
 function startFab(): void {
   const fab = byId('phEditFab', HTMLElement);
-  let start: { x: number; y: number; left: number; top: number } | null = null;
-  let wasDragged = false;
-  fab.addEventListener('pointerdown', ({ clientX, clientY, pointerId }) => {
-    start = { x: clientX, y: clientY, left: fab.offsetLeft, top: fab.offsetTop };
-    wasDragged = false;
-    fab.setPointerCapture(pointerId);
-  });
-  fab.addEventListener('pointermove', ({ clientX, clientY }) => {
-    if (!start) return;
-    const [right, down] = [clientX - start.x, clientY - start.y];
-    if (Math.abs(right) + Math.abs(down) >= MOST_TREMBLE) wasDragged = true;
-    if (!wasDragged) return;
-    fab.style.setProperty('--left', `${Math.max(0, start.left + right)}px`);
-    fab.style.setProperty('--top', `${Math.max(0, start.top + down)}px`);
-    fab.classList.add('moved');
-  });
-  const drop = () => {
-    start = null;
-  };
-  fab.addEventListener('pointerup', drop);
-  fab.addEventListener('pointercancel', drop);
-  fab.addEventListener('click', () => {
-    if (wasDragged) return;
-    if (hasImage()) phEditOpen();
-    else myToast('请先选择图片');
+  bindDragButton(fab, {
+    isDrag: (right, down) => Math.abs(right) + Math.abs(down) >= 8,
+    moveTo(left, top) {
+      fab.style.setProperty('--left', `${Math.max(0, left)}px`);
+      fab.style.setProperty('--top', `${Math.max(0, top)}px`);
+      fab.classList.add('moved');
+    },
+    press: () => (hasImage() ? phEditOpen() : myToast('请先选择图片')),
   });
 }
 
