@@ -6,7 +6,7 @@ import { savePan, syncKeystoneCornersWithPan } from './keystone/keystone.ts';
 const REPEAT_MS = 60;
 
 /** Pixels a step, so that a press is felt on every screen. */
-export const panStep = (windowWidth: number): number => Math.max(12, Math.round(windowWidth * 0.02));
+const panStep = (windowWidth: number): number => Math.max(12, Math.round(windowWidth * 0.02));
 
 function panTo(x: number, y: number): void {
   const within = (value: number, most: number) => Math.min(most, Math.max(-most, value));

@@ -16,7 +16,7 @@ export interface BoxView {
   mirror: boolean;
 }
 
-export const REMOTE_KEYS = ['up', 'down', 'left', 'right', 'ok', 'back'] as const;
+const REMOTE_KEYS = ['up', 'down', 'left', 'right', 'ok', 'back'] as const;
 export type RemoteKey = (typeof REMOTE_KEYS)[number];
 
 /** The box expects the token last and as it stands, and none at all when it is empty. */

@@ -49,7 +49,7 @@ function sourceOf(result: RecognitionResult, uri: string | null): ChartSource | 
   return { img: uri, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2, places };
 }
 
-export interface LegendExpectations {
+interface LegendExpectations {
   /** Code → quantity that the legend declares. */
   expected: Map<string, number>;
   /** Codes whose quantity is only a count of the grid. */

@@ -16,7 +16,7 @@ const UPLOADED_AT = 28;
 const NEVER_BEYOND = 92;
 
 /** How far the bar stands, in per cent, and whether the picture is taken to be still on its way. */
-export interface BarState {
+interface BarState {
   percent: number;
   isUploading: boolean;
 }

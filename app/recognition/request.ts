@@ -25,7 +25,7 @@ export function startCloudRecognize(): void {
 }
 
 /** Reads the chart at a file address. The shell decides whether the phone or the cloud does it. */
-export function cloudRecognizeWithUri(uri: string): void {
+function cloudRecognizeWithUri(uri: string): void {
   const isOnDevice = __recOnDevice();
   showLoading(isOnDevice ? '本机识别启动中…' : '正在上传图片…');
   __recTimeline.reset();
@@ -71,7 +71,7 @@ function showProgress(progress: RecognitionProgress): void {
 let reached = -1;
 
 /** The steps of the reading under the bar. It never goes back: stages may be reported late or twice. */
-export const __recTimeline = {
+const __recTimeline = {
   reset(): void {
     reached = -1;
     render(null, byId('loadingSteps', HTMLElement));
@@ -93,7 +93,7 @@ export const __recTimeline = {
 };
 
 /** Sends an answer on its way: to be checked, to be applied, or to the words that say why it can't be. */
-export function onCloudRecognizeResult(result: RecognitionResult | null): void {
+function onCloudRecognizeResult(result: RecognitionResult | null): void {
   clearInterval(barTimer);
   setLoadingBar(100);
   hideLoading();

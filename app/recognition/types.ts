@@ -54,7 +54,7 @@ export interface RecognitionProgress {
 }
 
 /** A lattice in pixels of the uploaded picture. */
-export interface ChartLattice {
+interface ChartLattice {
   originX: number;
   originY: number;
   pitchX: number;

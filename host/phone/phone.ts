@@ -12,7 +12,7 @@ const ALBUM = fileURLToPath(new URL('./album/', import.meta.url));
 const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'));
 
 /** What can be told to a phone, so that a person or a test sees what the app does then. */
-export interface PhoneSettings {
+interface PhoneSettings {
   /** Operations that fail, by name. */
   failing: string[];
   albumPermission: boolean;

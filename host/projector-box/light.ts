@@ -26,7 +26,7 @@ export function lightOnTable(picture: BoxPicture, stand: Stand): DOMMatrix {
     .translate(-FRAME_W / 2, -FRAME_H / 2);
 }
 
-export interface Pegboard {
+interface Pegboard {
   cols: number;
   rows: number;
   /** The middle of the board. */

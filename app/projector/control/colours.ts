@@ -19,7 +19,7 @@ const SORTS: [SortMode, string][] = [
   ['total-asc', '按总用量少'],
 ];
 
-export function selectIndex(position: number): void {
+function selectIndex(position: number): void {
   S.curIndex = position;
   changed('now');
   document.querySelector('#pcPage .colours .on')?.scrollIntoView({ block: 'nearest' });

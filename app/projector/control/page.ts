@@ -44,7 +44,7 @@ export function openProjectorControlPage(): void {
   remote._startPtWatchdog();
 }
 
-export function closeProjectorControlPage(): void {
+function closeProjectorControlPage(): void {
   remote._stopPtWatchdog();
   stopPanRepeat();
   probe._stopConnProbe();

@@ -14,7 +14,7 @@ const MOST_POLLS = 4;
 /** The box takes its remote back after so long without a sign of the app, for example while the phone is locked. */
 const BOX_PATIENCE_MS = 6000;
 
-export interface RemoteUser {
+interface RemoteUser {
   connection: ProjectorConnection;
   inCalibration(): boolean;
   onKey(key: RemoteKey): void;

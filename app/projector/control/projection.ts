@@ -65,7 +65,7 @@ export function changed(light: 'now' | 'soon' | 'same'): void {
 }
 
 /** The frame is drawn only when its turn to be sent comes: a finger on a slider is quicker than any box. */
-export function _renderAndPush(force: boolean): void {
+function _renderAndPush(force: boolean): void {
   if (force) push?._clearPushPending();
   push?.pushFrame(force);
 }

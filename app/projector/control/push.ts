@@ -1,7 +1,7 @@
 const SPACING_MS = 80;
 const NEXT_PUSH_MS = 40;
 
-export interface PushRoad {
+interface PushRoad {
   /** Whether there is a box to send to; without one nothing is sent and nothing waits. */
   isOpen(): boolean;
   /** The frame as it is now, or a solid one, as base-64 text of a JPEG. */

@@ -4,7 +4,7 @@ import { chip, PRESETS, type Range, slider, stepperRow } from './fields.ts';
 import { changed, S } from './projection.ts';
 import type { ScreenSettings, Turn } from './state.ts';
 
-export function _rs<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
+function _rs<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
   S.rs[key] = value;
   changed('soon');
 }

@@ -45,7 +45,7 @@ export interface ScreenSettings {
   customHlColor: string;
 }
 
-export const defaultRs = (): ScreenSettings => ({
+const defaultRs = (): ScreenSettings => ({
   colorMode: 'orig',
   customColor: '#00ff00',
   rotate: 0,
@@ -93,7 +93,7 @@ export interface CalibrationState extends ProjectorCalibration {
   scatter: boolean;
 }
 
-export const defaultCalib = (board: number, stored: ProjectorCalibration): CalibrationState => ({
+const defaultCalib = (board: number, stored: ProjectorCalibration): CalibrationState => ({
   ...stored,
   board,
   customOn: false,

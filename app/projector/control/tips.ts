@@ -7,7 +7,7 @@ interface Tip {
   answer: string;
 }
 
-export const TIPS: Tip[] = [
+const TIPS: Tip[] = [
   {
     keys: ['黑屏', '没有画面', '不显示', '全黑'],
     title: '投影画面黑屏 / 无画面',
@@ -43,7 +43,7 @@ export const TIPS: Tip[] = [
 const MOST_SHOWN = 5;
 
 /** The tips whose words occur in what the user describes, most words first. */
-export function tipsMatch(input: string): Tip[] {
+function tipsMatch(input: string): Tip[] {
   const hits = ({ keys }: Tip) => keys.filter((key) => input.includes(key)).length;
   return TIPS.filter((tip) => hits(tip) > 0).sort((one, other) => hits(other) - hits(one));
 }

@@ -11,7 +11,7 @@ export interface Board extends BoardGeometry {
 }
 
 export type BoardPoint = readonly [u: number, v: number];
-export type BoardQuad = readonly [BoardPoint, BoardPoint, BoardPoint, BoardPoint];
+type BoardQuad = readonly [BoardPoint, BoardPoint, BoardPoint, BoardPoint];
 
 /** Clockwise from the top left. */
 export const WHOLE_BOARD: BoardQuad = [
@@ -23,7 +23,7 @@ export const WHOLE_BOARD: BoardQuad = [
 const CORNER_SLOTS = [0, 2, 8, 6];
 const SMALLEST_PIVOT = 1e-9;
 
-export function _warpOn({ panGX, panGY, nine }: ProjectorCalibration): boolean {
+function _warpOn({ panGX, panGY, nine }: ProjectorCalibration): boolean {
   return panGX !== 0 || panGY !== 0 || nine.some(({ dx, dy }) => dx !== 0 || dy !== 0);
 }
 
@@ -35,7 +35,7 @@ export function _solveUnitToQuad(corners: readonly Point[]): Homography | null {
 
 let _warpCache: { key: string; model: Homography | null } | undefined;
 
-export function _getWarpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
+function _getWarpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
   const width = cell * cols;
   const height = cell * rows;
   const corners = WHOLE_BOARD.map(([u, v], i) => {

@@ -7,7 +7,7 @@ export function mapCorners(corners: Corners, change: (corner: Point) => Point): 
 const distance = (one: Point, other: Point): number => Math.hypot(one.x - other.x, one.y - other.y);
 
 /** How far each corner may be moved from home: less than would let the picture fold over. */
-export function computeKeystoneRadii(home: Corners): number[] {
+function computeKeystoneRadii(home: Corners): number[] {
   return home.map(
     (corner, at) =>
       0.3 * Math.min(distance(corner, home[(at + 1) % 4]), distance(corner, home[(at + 3) % 4])),

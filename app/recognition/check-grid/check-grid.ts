@@ -79,7 +79,7 @@ function drawCheckGrid(): void {
   });
 }
 
-export function closeCheckGrid(): void {
+function closeCheckGrid(): void {
   page().classList.remove('active');
   picture = null;
   // Empty, or the next chart would open with this one's picture.

@@ -4,7 +4,7 @@ import { type Picture, pictureSize } from '../../shell/picture.ts';
 import { codeColor } from '../build-pattern.ts';
 import { placesOf, type RecognitionResult } from '../types.ts';
 
-export interface CheckView {
+interface CheckView {
   showFill: boolean;
   showGrid: boolean;
   /** Device pixels a layout pixel. */

@@ -38,7 +38,7 @@ function show(): void {
 }
 
 /** The palette by the first character of its codes, letters in order. */
-export function ccAssignBuildLetters(): { letter: string; colors: PaletteEntry[] }[] {
+function ccAssignBuildLetters(): { letter: string; colors: PaletteEntry[] }[] {
   const byLetter = new Map<string, PaletteEntry[]>();
   for (const entry of editor.activePalette) {
     const letter = entry.name[0] ?? '?';
@@ -96,7 +96,7 @@ function pick({ name, hex }: BeadCell): void {
   assign({ name, hex });
 }
 
-export function ccAssignCloseAll(): void {
+function ccAssignCloseAll(): void {
   mask().classList.remove('active');
 }
 

@@ -56,7 +56,7 @@ function markFirstFrame(): void {
   );
 }
 
-export function renderColorCheck(): void {
+function renderColorCheck(): void {
   const buckets = ccBucketEntries();
   const active = buckets.find(({ key }) => key === _cc.activeKey);
   byId('ccInfo', HTMLElement).textContent = infoText(
@@ -106,7 +106,7 @@ function quickReplace(target: BeadCell | null): void {
   else ccReplaceSelected(target);
 }
 
-export function ccSelectBucket(key: string): void {
+function ccSelectBucket(key: string): void {
   if (key === _cc.activeKey) return;
   _cc.activeKey = key;
   _cc.sel.clear();
@@ -114,7 +114,7 @@ export function ccSelectBucket(key: string): void {
 }
 
 /** Gives the selected beads another code, or empties them. */
-export function ccReplaceSelected(target: BeadCell | null): void {
+function ccReplaceSelected(target: BeadCell | null): void {
   const pattern = editor.currentPixelData;
   const changing = activeBeads().filter((bead) => _cc.sel.has(bead.id) && isChangedBy(bead, target));
   if (!pattern || changing.length === 0) return;

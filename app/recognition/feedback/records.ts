@@ -3,7 +3,7 @@ import type { CheckBead } from '../colour-check/model.ts';
 import { latticeOf, type RecognitionResult } from '../types.ts';
 
 /** A lattice as training records carry it: the first cell's top left corner, the pitch, and the number of cells. */
-export interface RecordedGrid {
+interface RecordedGrid {
   offX: number;
   offY: number;
   cell: number;
@@ -128,7 +128,7 @@ export function contextOfManual(lattice: ManualLattice, region: ManualRegion): F
   };
 }
 
-export interface CellFixes {
+interface CellFixes {
   /** Cells that the reader had left unread. */
   unread: number[];
   /** Cell, bead code as read, bead code as corrected. */

@@ -25,13 +25,13 @@ export function openReadFailPage(result: RecognitionResult): void {
   console.info('[readfail]', result.cellReader, unreadText(result));
 }
 
-export function unreadText({ cols, rows, unreadN = 0 }: RecognitionResult): string {
+function unreadText({ cols, rows, unreadN = 0 }: RecognitionResult): string {
   if (!cols || !rows) return `${unreadN} 格读不出来`;
   const total = cols * rows;
   return `${cols}×${rows} 共 ${total} 格，其中 ${unreadN} 格（约 ${Math.round((unreadN * 100) / total)}%）读不出来`;
 }
 
-export function closeReadFailPage(): void {
+function closeReadFailPage(): void {
   page().classList.remove('active');
 }
 
