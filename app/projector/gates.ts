@@ -1,6 +1,6 @@
 import { beadingRun } from '../pattern/beading-run.ts';
 import { myToast } from '../shell/feedback.ts';
-import { __pcFetchTimeout } from '../shell/http.ts';
+import { succeeds } from '../shell/http.ts';
 import { answerNative } from '../shell/native.ts';
 import { services } from '../shell/services.ts';
 import { openProjectorControlPage } from './control/page.ts';
@@ -23,10 +23,7 @@ function stopWaiting(): void {
 }
 
 const activate = (timeout: number): Promise<boolean> =>
-  __pcFetchTimeout(ProjectorBoxProtocol.activate(readConnection()), timeout).then(
-    ({ ok }) => ok,
-    () => false,
-  );
+  succeeds(ProjectorBoxProtocol.activate(readConnection()), timeout);
 
 /** Whether the box known from last time is still there and takes our token. */
 async function resumeConnection(): Promise<boolean> {

@@ -15,3 +15,10 @@ export async function __pcFetchTimeout(
     clearTimeout(timer);
   }
 }
+
+/** Whether a request is answered in time, with a status of success. */
+export const succeeds = (url: string, ms: number): Promise<boolean> =>
+  __pcFetchTimeout(url, ms).then(
+    ({ ok }) => ok,
+    () => false,
+  );

@@ -1,4 +1,4 @@
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { succeeds } from '../../shell/http.ts';
 import { ProjectorBoxProtocol, type ProjectorConnection } from '../protocol.ts';
 
 const PROBE_MS = 6000;
@@ -13,10 +13,7 @@ export function createConnProbe(connection: ProjectorConnection, onChange: (conn
 
   async function _doConnProbe(): Promise<void> {
     const run = timer;
-    const alive = await __pcFetchTimeout(ProjectorBoxProtocol.version(connection), PROBE_TIMEOUT_MS).then(
-      ({ ok }) => ok,
-      () => false,
-    );
+    const alive = await succeeds(ProjectorBoxProtocol.version(connection), PROBE_TIMEOUT_MS);
     if (run !== timer) return; // stopped meanwhile
     if (alive && _probeFails >= MISSES_FOR_LOST) onChange(true);
     _probeFails = alive ? 0 : _probeFails + 1;

@@ -1,7 +1,7 @@
 import type { BeadingSession } from '../../pattern/beading-run.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { __pcFetchTimeout, succeeds } from '../../shell/http.ts';
 import { FRAME_H, FRAME_W } from '../frame/geometry.ts';
 import type { ProjectedPattern } from '../frame/placement.ts';
 import { _renderFrame } from '../frame/render.ts';
@@ -84,9 +84,4 @@ export function sendControl(): void {
 }
 
 /** Whether the box agreed within a few seconds. */
-export function ask(address: string): Promise<boolean> {
-  return __pcFetchTimeout(address, CONTROL_TIMEOUT_MS).then(
-    ({ ok }) => ok,
-    () => false,
-  );
-}
+export const ask = (address: string): Promise<boolean> => succeeds(address, CONTROL_TIMEOUT_MS);
