@@ -12,13 +12,20 @@ import {
 } from '../records.ts';
 import { chip } from './fields.ts';
 import { _G, changed, S, sendControl } from './projection.ts';
-import { boardDims, type CalibrationState, calibPointIdx, clampPan, type Direction, STEPS } from './state.ts';
+import {
+  boardDims,
+  type CalibrationState,
+  calibPointIdx,
+  clamp,
+  clampPan,
+  type Direction,
+  STEPS,
+} from './state.ts';
 
 const SQUARE_BOARDS = [52, 78, 104, 120];
 const PATTERN_COLORS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];
 const CORNERS = ['左上', '右上', '左下', '右下'];
 const CLOCKWISE = [0, 1, 3, 2];
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 export const persistProjCalib = (): void => writeCalibration(S.calib);
 
@@ -168,7 +175,7 @@ function corners(): TemplateResult {
       ${CORNERS[point]}
     </button>`;
   const arrow = (direction: Direction, text: string) => html`
-    <button class="btn ${direction}" aria-label=${direction} @click=${() => pointMove(direction)}>${text}</button>`;
+    <button class="btn ${direction}" @click=${() => pointMove(direction)}>${text}</button>`;
   const resetGrid = () => adjust({ panGX: 0, panGY: 0 });
   const pickGrid = () => {
     S.calib.target = 'pan';

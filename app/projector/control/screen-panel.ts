@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { dots, stepper, switchRow } from '../../shell/controls.ts';
 import { chip, PRESETS, type Range, slider, stepperRow } from './fields.ts';
 import { changed, S } from './projection.ts';
-import type { ScreenSettings, Turn } from './state.ts';
+import { clamp, type ScreenSettings, type Turn } from './state.ts';
 
 function _rs<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
   S.rs[key] = value;
@@ -25,7 +25,7 @@ const colors = (key: 'customColor' | 'bgColor' | 'gridColor' | 'auxColor' | 'cus
 const lineWidth = (text: string, key: 'gridWidth' | 'auxWidth') =>
   stepperRow(text, S.rs[key], (direction) => {
     const width = Math.round((S.rs[key] + direction * 0.1) * 10) / 10;
-    _rs(key, Math.max(0.2, Math.min(6, width)));
+    _rs(key, clamp(width, 0.2, 6));
   });
 
 const slide = (
@@ -80,7 +80,7 @@ export function screenPanel(): TemplateResult {
 }
 
 function auxGrid(): TemplateResult {
-  const stepGap = (direction: number) => _rs('auxGap', Math.max(2, Math.min(20, S.rs.auxGap + direction)));
+  const stepGap = (direction: number) => _rs('auxGap', clamp(S.rs.auxGap + direction, 2, 20));
   return html`
     ${stepperRow('网格间隔', S.rs.auxGap, stepGap)}
     ${lineWidth('线宽', 'auxWidth')}

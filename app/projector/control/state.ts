@@ -201,7 +201,7 @@ export function sortColors(list: readonly ColorStep[], mode: SortMode): ColorSte
   });
 }
 
-const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
+export const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 /** The nearest pan that leaves the pattern at least touching the board. */
 export function clampPan(

@@ -2,15 +2,8 @@ import { hexToRgb, type Rgb } from '../../../lane/colour/lab.ts';
 
 /** Channels of "#RGB" or "#RRGGBB"; black for any other text. */
 function hex2rgb(hex: string): Rgb {
-  const short = /^#([\da-f])([\da-f])([\da-f])$/i.exec(hex);
-  if (short)
-    return hexToRgb(
-      `#${short
-        .slice(1)
-        .map((digit) => digit + digit)
-        .join('')}`,
-    );
-  return /^#[\da-f]{6}$/i.test(hex) ? hexToRgb(hex) : [0, 0, 0];
+  const long = hex.replace(/^#(.)(.)(.)$/, '#$1$1$2$2$3$3');
+  return /^#[\da-f]{6}$/i.test(long) ? hexToRgb(long) : [0, 0, 0];
 }
 
 export function scaleColor(hex: string, factor: number): string {

@@ -20,7 +20,6 @@ export const WHOLE_BOARD: BoardQuad = [
   [1, 1],
   [0, 1],
 ];
-const CORNER_SLOTS = [0, 2, 8, 6];
 const SMALLEST_PIVOT = 1e-9;
 
 function _warpOn({ panGX, panGY, nine }: ProjectorCalibration): boolean {
@@ -38,8 +37,8 @@ let _warpCache: { key: string; model: Homography | null } | undefined;
 function _getWarpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
   const width = cell * cols;
   const height = cell * rows;
-  const corners = WHOLE_BOARD.map(([u, v], i) => {
-    const { dx, dy } = nine[CORNER_SLOTS[i]];
+  const corners = WHOLE_BOARD.map(([u, v]) => {
+    const { dx, dy } = nine[6 * v + 2 * u]; // three points a row
     return { x: ox + (u + dx) * width, y: oy + (v + dy) * height };
   });
   const key = corners.map(({ x, y }) => `${x},${y}`).join(' ');

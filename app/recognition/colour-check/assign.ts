@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { editor } from '../../pattern/state.ts';
 import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeOnTapBeside } from '../../shell/layers.ts';
 import { _cc } from './state.ts';
@@ -50,13 +50,13 @@ function ccAssignBuildLetters(): { letter: string; colors: PaletteEntry[] }[] {
 }
 
 const cell = (bead: BeadCell) => html`
-  <button @click=${() => pick(bead)}><span class="bead" style=${`--c:${bead.hex}`}></span>${bead.name}</button>`;
+  <button @click=${() => pick(bead)}><span class="bead" style=${beadColor(bead.hex)}></span>${bead.name}</button>`;
 
 function mainLayer() {
   const letterRow = ({ letter, colors }: { letter: string; colors: PaletteEntry[] }) => html`
     <button class="row" @click=${() => openLetter(letter)}>
       <b>${letter}</b>
-      ${colors.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${`--c:${hex}`}></span>`)}
+      ${colors.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${beadColor(hex)}></span>`)}
       <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
     </button>`;
   return html`

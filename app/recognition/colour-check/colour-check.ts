@@ -7,8 +7,9 @@ import { showRecolouring } from '../../pattern/editor/canvas.ts';
 import { editor } from '../../pattern/state.ts';
 import type { BeadCell } from '../../pattern/types.ts';
 import { saveSnapshot } from '../../pattern/undo.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
+import { afterDrawing } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { markRecognitionTiming } from '../bridge.ts';
 import { openCheckGrid } from '../check-grid/check-grid.ts';
@@ -45,15 +46,10 @@ export function openColorCheck(): void {
   page().classList.add('active');
   renderColorCheck();
   markRecognitionTiming('reviewActive');
-  if (recognition.cgApplied?.prepareMode === 'local_lane') markFirstFrame();
-}
-
-function markFirstFrame(): void {
-  requestAnimationFrame(() =>
-    requestAnimationFrame(() => {
-      if (page().classList.contains('active')) markRecognitionTiming('reviewFrame');
-    }),
-  );
+  if (recognition.cgApplied?.prepareMode !== 'local_lane') return;
+  afterDrawing(() => {
+    if (page().classList.contains('active')) markRecognitionTiming('reviewFrame');
+  });
 }
 
 function renderColorCheck(): void {
@@ -82,7 +78,7 @@ const inkOn = (hex: string): string => (luma(...hexToRgb(hex)) < 140 ? '#ffffff'
 
 function bucketItem({ key, hex, label, tone }: CheckBucket) {
   const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
-  const style = kind === 'full' && hex ? `--c:${hex};color:${inkOn(hex)}` : nothing;
+  const style = kind === 'full' && hex ? `${beadColor(hex)};color:${inkOn(hex)}` : nothing;
   return html`
     <button class="bucket ${tone} ${key === _cc.activeKey ? 'on' : ''}" @click=${() => ccSelectBucket(key)}>
       <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}
@@ -92,10 +88,12 @@ function bucketItem({ key, hex, label, tone }: CheckBucket) {
 function quickChips(buckets: CheckBucket[]) {
   const codes = buckets.filter(({ key }) => key !== BLANK && key !== UNREAD);
   const recent = _cc.mru.flatMap((code) => codes.find(({ key }) => key === code) ?? []);
-  const chip = ({ key, hex }: CheckBucket) => html`
-    <button @click=${() => hex && quickReplace({ name: key, hex })}>
-      <span class="bead" style=${`--c:${hex}`}></span>${key.slice(0, 4)}
-    </button>`;
+  const chip = ({ key, hex }: CheckBucket) =>
+    hex &&
+    html`
+      <button @click=${() => quickReplace({ name: key, hex })}>
+        <span class="bead" style=${beadColor(hex)}></span>${key.slice(0, 4)}
+      </button>`;
   return html`
     <button @click=${() => quickReplace(null)}><span class="bead checker"></span>${BLANK}</button>
     ${[...recent, ...codes.filter((bucket) => !recent.includes(bucket))].map(chip)}`;
