@@ -5,6 +5,16 @@ const SOFT_WHITE = 'rgba(255,255,255,0.85)';
 const COUNT_WHITE = 'rgba(255,255,255,0.72)';
 const SIDE_WHITE = 'rgba(255,255,255,0.6)';
 
+const MIDDLE = FRAME_H / 2;
+
+/** The part of the frame that the legend takes; `k` frame pixels are the unit of all that is drawn there. */
+interface Column {
+  ctx: CanvasRenderingContext2D;
+  left: number;
+  width: number;
+  k: number;
+}
+
 /**
  * Names the colour to bead now, between its neighbours. Everything is divided by `cScale`, the scale that the box will
  * apply, so that the legend keeps its size on the table.
@@ -17,66 +27,80 @@ export function _drawLegend(
   cScale: number,
 ): void {
   const k = ((FRAME_H / 450) * (page.rs.legendSize / 100)) / cScale;
-  const cx = left + width / 2;
-  const cy = FRAME_H / 2;
-  const ringWidth = Math.max(1, Math.round(1.5 * k));
-
-  const write = (text: string, y: number, color: string, size: number, bold = '') => {
-    ctx.fillStyle = color;
-    ctx.font = `${bold} ${size}px sans-serif`;
-    ctx.fillText(text, cx, y, width - 8);
-  };
-  const disc = (y: number, radius: number) => {
-    ctx.beginPath();
-    ctx.arc(cx, y, radius, 0, 2 * Math.PI);
-  };
-  const neighbour = (color: ColorStep | undefined, label: string, y: number) => {
-    if (!color) return;
-    const radius = Math.max(4, Math.round(9 * k));
-    disc(y, radius);
-    ctx.fillStyle = color.hex;
-    ctx.fill();
-    write(`${label} ${color.code}`, y + radius + 10 * k, SIDE_WHITE, Math.max(8, Math.round(10 * k)));
-  };
-
+  const column = { ctx, left, width, k };
+  const { curColor, prevColor, nextColor } = litColors(page);
   ctx.save();
   ctx.textAlign = 'center';
   ctx.textBaseline = 'middle';
-  ctx.lineWidth = ringWidth;
+  ctx.lineWidth = pixels(1.5 * k, 1);
   ctx.strokeStyle = SOFT_WHITE;
+  drawCard(column);
+  if (curColor) drawColor(column, curColor);
+  else drawAllLit(column);
+  const count = curColor?.count ?? page.totalCount;
+  write(column, `共 ${count} 颗`, MIDDLE + 44 * k, COUNT_WHITE, pixels(11 * k, 8));
+  if (prevColor) drawNeighbour(column, prevColor, '上一个', MIDDLE - 96 * k);
+  if (nextColor) drawNeighbour(column, nextColor, '下一个', MIDDLE + 92 * k);
+  ctx.restore();
+}
 
+const pixels = (size: number, least: number) => Math.max(least, Math.round(size));
+
+function drawCard({ ctx, left, width, k }: Column): void {
   const height = Math.min(FRAME_H - 8, Math.round(250 * k));
-  const gap = Math.max(2, Math.round(width * 0.05));
+  const gap = pixels(width * 0.05, 2);
+  const top = Math.round((FRAME_H - height) / 2);
   ctx.beginPath();
-  ctx.roundRect(
-    left + gap,
-    Math.round((FRAME_H - height) / 2),
-    width - 2 * gap,
-    height,
-    Math.max(4, Math.round(10 * k)),
-  );
+  ctx.roundRect(left + gap, top, width - 2 * gap, height, pixels(10 * k, 4));
   ctx.fillStyle = 'rgba(20,20,20,0.92)';
   ctx.fill();
   ctx.stroke();
+}
 
-  const { curColor, prevColor, nextColor } = litColors(page);
-  const big = Math.round(20 * k);
-  const codeSize = Math.max(10, Math.round(15 * k));
-  disc(cy - 8 * k, big);
-  if (curColor) {
-    ctx.fillStyle = curColor.hex;
-    ctx.fill();
-    disc(cy - 8 * k, big + 2 * k);
-    ctx.stroke();
-    write(curColor.code, cy + 26 * k, '#ffffff', codeSize, 'bold');
-  } else {
-    ctx.stroke();
-    write('全', cy - 8 * k, '#ffffff', codeSize, 'bold');
-    write('全亮', cy + 26 * k, '#ffffff', Math.max(10, Math.round(13 * k)), 'bold');
-  }
-  const count = curColor?.count ?? page.totalCount;
-  write(`共 ${count} 颗`, cy + 44 * k, COUNT_WHITE, Math.max(8, Math.round(11 * k)));
-  neighbour(prevColor, '上一个', cy - 96 * k);
-  neighbour(nextColor, '下一个', cy + 92 * k);
-  ctx.restore();
+function drawColor(column: Column, { hex, code }: ColorStep): void {
+  const { ctx, k } = column;
+  const radius = Math.round(20 * k);
+  fillDisc(column, MIDDLE - 8 * k, radius, hex);
+  traceDisc(column, MIDDLE - 8 * k, radius + 2 * k);
+  ctx.stroke();
+  write(column, code, MIDDLE + 26 * k, '#ffffff', pixels(15 * k, 10), 'bold');
+}
+
+function drawAllLit(column: Column): void {
+  const { ctx, k } = column;
+  traceDisc(column, MIDDLE - 8 * k, Math.round(20 * k));
+  ctx.stroke();
+  write(column, '全', MIDDLE - 8 * k, '#ffffff', pixels(15 * k, 10), 'bold');
+  write(column, '全亮', MIDDLE + 26 * k, '#ffffff', pixels(13 * k, 10), 'bold');
+}
+
+function drawNeighbour(column: Column, { hex, code }: ColorStep, label: string, y: number): void {
+  const { k } = column;
+  const radius = pixels(9 * k, 4);
+  fillDisc(column, y, radius, hex);
+  write(column, `${label} ${code}`, y + radius + 10 * k, SIDE_WHITE, pixels(10 * k, 8));
+}
+
+function traceDisc({ ctx, left, width }: Column, y: number, radius: number): void {
+  ctx.beginPath();
+  ctx.arc(left + width / 2, y, radius, 0, 2 * Math.PI);
+}
+
+function fillDisc(column: Column, y: number, radius: number, color: string): void {
+  traceDisc(column, y, radius);
+  column.ctx.fillStyle = color;
+  column.ctx.fill();
+}
+
+function write(
+  { ctx, left, width }: Column,
+  text: string,
+  y: number,
+  color: string,
+  size: number,
+  weight = 'normal',
+): void {
+  ctx.fillStyle = color;
+  ctx.font = `${weight} ${size}px sans-serif`;
+  ctx.fillText(text, left + width / 2, y, width - 8);
 }
