@@ -44,6 +44,7 @@ export const TOP: Side = { axis: 'Y', end: 0 };
 export const BOTTOM: Side = { axis: 'Y', end: 1 };
 export const LEFT: Side = { axis: 'X', end: 0 };
 export const RIGHT: Side = { axis: 'X', end: 1 };
+export const SIDES = [TOP, BOTTOM, LEFT, RIGHT];
 
 /** The step from a side towards the box's middle. */
 export const inward = ({ end }: Side): number => (end === 0 ? 1 : -1);

@@ -9,6 +9,7 @@ import {
   LEFT,
   other,
   RIGHT,
+  SIDES,
   type Side,
   TOP,
 } from './axis.ts';
@@ -18,7 +19,6 @@ import { countFilled, type FillTest } from './fill.ts';
 export const BLANK_T = 1;
 /** Filled cells that an edge must lose to a cut before it is taken for junk itself. */
 const JUNK_T = 3;
-const SIDES = [TOP, BOTTOM, LEFT, RIGHT];
 
 /** A box whose edges are moved one after another; every move changes what later counts see. */
 interface Edges {

@@ -10,13 +10,11 @@ import {
   copyBox,
   inward,
   type Lattice,
-  LEFT,
   other,
-  RIGHT,
+  SIDES,
   type Side,
   type Span,
   strides,
-  TOP,
 } from './axis.ts';
 import { BLANK_T } from './box-edges.ts';
 import { buildFeatures, CHANNELS, cropFeatures } from './features.ts';
@@ -124,7 +122,6 @@ function spanOf(logits: Float32Array): { span: Span; conf: number } | null {
   };
 }
 
-const SIDES = [TOP, BOTTOM, LEFT, RIGHT];
 const length = ([first, last]: Span): number => last - first + 1;
 const outwardMove = (side: Side, from: Box, to: Box): number =>
   (from[side.axis][side.end] - to[side.axis][side.end]) * inward(side);

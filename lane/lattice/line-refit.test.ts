@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
 import type { Lattice } from './axis.ts';
 import { refitToLines } from './line-refit.ts';
 import { scanAxis } from './scan.ts';
-import { paint, type Rgb, WHITE } from './testing.ts';
+import { paint, WHITE } from './testing.ts';
 
 const BLACK: Rgb = [0, 0, 0];
 const GREY: Rgb = [190, 190, 190];

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { testCharts } from '../../training/charts/test-charts.ts';
+import type { Rgb } from '../colour/lab.ts';
 import { createContext, type EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { ModelSession } from '../core/sessions.ts';
@@ -9,7 +10,7 @@ import { nodeHost } from '../node/host.ts';
 import type { LocateOptions, RulerReaders } from './final-checks.ts';
 import { locate } from './locate.ts';
 import { SAMPLES } from './profiles.ts';
-import { answering, lookingModels, marks, paint, type Rgb, WHITE } from './testing.ts';
+import { answering, lookingModels, marks, paint, WHITE } from './testing.ts';
 
 test('the lattice of a drawn chart is found to half a pixel', async () => {
   const ctx = createContext({ ...nodeHost, env: {} });

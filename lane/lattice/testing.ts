@@ -1,8 +1,8 @@
+import type { Rgb } from '../colour/lab.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import { SAMPLES } from './profiles.ts';
 
-export type Rgb = readonly [number, number, number];
 export const WHITE: Rgb = [255, 255, 255];
 
 /** A picture whose every pixel is asked for its colour. */

@@ -1,3 +1,4 @@
+import { luma709 } from '../image/luma.ts';
 import { upperMedian } from '../math/numeric.ts';
 
 /** Ink found between two places along a ruler band; `lo` and `hi` bound it across the band. */
@@ -65,7 +66,6 @@ function enlarge(rgb: Uint8Array, w: number, x0: number, y0: number, x1: number,
   const luma = new Float64Array(zw * zh);
   /** Red watermark paint over the digits is no ink. */
   const warm = new Uint8Array(zw * zh);
-  const lumaAt = (p: number) => 0.2126 * rgb[p] + 0.7152 * rgb[p + 1] + 0.0722 * rgb[p + 2];
   for (let y = 0, to = 0; y < zh; y++) {
     const fy = (y + 0.5) / zoom - 0.5;
     const iy = Math.max(0, Math.min(y1 - y0 - 2, Math.floor(fy)));
@@ -77,10 +77,10 @@ function enlarge(rgb: Uint8Array, w: number, x0: number, y0: number, x1: number,
       const at = ((y0 + iy) * w + x0 + ix) * 3;
       const below = at + w * 3;
       luma[to] =
-        lumaAt(at) * (1 - dx) * (1 - dy) +
-        lumaAt(at + 3) * dx * (1 - dy) +
-        lumaAt(below) * (1 - dx) * dy +
-        lumaAt(below + 3) * dx * dy;
+        luma709(rgb, at) * (1 - dx) * (1 - dy) +
+        luma709(rgb, at + 3) * dx * (1 - dy) +
+        luma709(rgb, below) * (1 - dx) * dy +
+        luma709(rgb, below + 3) * dx * dy;
       warm[to] = Number(rgb[at] > rgb[at + 2] + 50 && rgb[at] > rgb[at + 1] + 30);
     }
   }

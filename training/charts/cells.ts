@@ -1,5 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { css, grey, lumaOf, type Rgb, WHITE } from './colours.ts';
+import type { Rgb } from '../../lane/colour/lab.ts';
+import { css, grey, lumaOf, WHITE } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import { inkOn, type Look, printedAs } from './look.ts';
 import type { Pattern } from './pattern.ts';

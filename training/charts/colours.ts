@@ -1,8 +1,7 @@
 import { normCode } from '../../lane/colour/codes.ts';
+import { hexToRgb, type Rgb } from '../../lane/colour/lab.ts';
 import { luma601 } from '../../lane/image/luma.ts';
 import { PALETTES } from '../../lane/palettes.ts';
-
-export type Rgb = readonly [red: number, green: number, blue: number];
 
 export interface Bead {
   /** Normal form: "H2". */
@@ -21,10 +20,7 @@ export const lumaOf = ([red, green, blue]: Rgb): number => luma601(red, green, b
 export const mix = (from: Rgb, to: Rgb, share: number): Rgb =>
   [0, 1, 2].map((i) => from[i] + (to[i] - from[i]) * share) as unknown as Rgb;
 
-const fromHex = (hex: string): Rgb =>
-  [1, 3, 5].map((at) => Number.parseInt(hex.slice(at, at + 2), 16)) as unknown as Rgb;
-
 /** The beads that charts are printed with, all but those whose code isn't a letter and a number. */
 export const BEADS: readonly Bead[] = PALETTES.mard
   .filter(({ name }) => normCode(name))
-  .map(({ name, hex }) => ({ code: name, colour: fromHex(hex) }));
+  .map(({ name, hex }) => ({ code: name, colour: hexToRgb(hex) }));

@@ -1,4 +1,5 @@
-import { BEADS, type Bead, BLACK, grey, lumaOf, mix, type Rgb, WHITE } from './colours.ts';
+import type { Rgb } from '../../lane/colour/lab.ts';
+import { BEADS, type Bead, BLACK, grey, lumaOf, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
 import type { Random } from './random.ts';
 

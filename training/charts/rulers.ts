@@ -1,6 +1,7 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
+import type { Rgb } from '../../lane/colour/lab.ts';
 import { edge } from './cells.ts';
-import { BEADS, css, grey, lumaOf, mix, type Rgb, WHITE } from './colours.ts';
+import { BEADS, css, grey, lumaOf, mix, WHITE } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import type { Look } from './look.ts';
 import type { Random } from './random.ts';

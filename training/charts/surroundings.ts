@@ -1,5 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
-import { BEADS, css, grey, type Rgb } from './colours.ts';
+import type { Rgb } from '../../lane/colour/lab.ts';
+import { BEADS, css, grey } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import type { Look } from './look.ts';
 import type { Random } from './random.ts';

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { BEADS, type Rgb } from './colours.ts';
+import type { Rgb } from '../../lane/colour/lab.ts';
+import { BEADS } from './colours.ts';
 import { type TestKind, testCharts } from './test-charts.ts';
 import type { Chart } from './truth.ts';
 

@@ -1,5 +1,5 @@
+import type { Rgb } from '../../lane/colour/lab.ts';
 import type { GridGeometry, PixelImage } from '../../lane/image/types.ts';
-import type { Rgb } from './colours.ts';
 
 export interface Box {
   x: number;

@@ -1,9 +1,10 @@
 import { createCanvas } from '@napi-rs/canvas';
+import type { Rgb } from '../../lane/colour/lab.ts';
 import { mkCell } from '../../lane/glyph/cells.ts';
 import { rocrMkCell32 } from '../../lane/glyph/digits.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
 import { type GlyphRun, rocrGlyphsIn } from '../../lane/rulers/glyphs.ts';
-import { BEADS, css, grey, lumaOf, mix, type Rgb, WHITE } from '../charts/colours.ts';
+import { BEADS, css, grey, lumaOf, mix, WHITE } from '../charts/colours.ts';
 import { cssFont, type Face } from '../charts/fonts.ts';
 import { blur, pixelsOf, recompress, resize } from '../charts/pixels.ts';
 import type { Random } from '../charts/random.ts';
