@@ -34,7 +34,7 @@ export function openSheet(...content: (TemplateResult | Node)[]): void {
 export const sheetTitle = (title: string, onClose?: () => void) => html`
   <header>
     <h2>${title}</h2>
-    ${onClose && html`<button aria-label="关闭" @click=${onClose}><i class="ico ico-close">×</i></button>`}
+    ${onClose && html`<button class="close" aria-label="关闭" @click=${onClose}><i class="ico ico-close">×</i></button>`}
   </header>`;
 
 export function closeMyOverlay(): void {
