@@ -30,27 +30,27 @@ export function recognise(
 }
 
 function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promise<Answer> {
-  const process = engine?.connected ? engine : start();
-  engine = process;
+  const reader = engine?.connected ? engine : start();
+  engine = reader;
   return new Promise<Answer>((resolve, reject) => {
     const stopped = () => finish(() => reject(new Error('the recognition engine stopped')));
     const finish = (settle: () => void) => {
-      process.off('message', listen);
-      process.off('exit', stopped);
-      process.unref();
-      process.channel?.unref();
+      reader.off('message', listen);
+      reader.off('exit', stopped);
+      reader.unref();
+      reader.channel?.unref();
       settle();
     };
     const listen = (report: Report) => {
       if ('progress' in report) onProgress(report.progress);
       else finish(() => resolve(report.answer));
     };
-    process.on('message', listen);
-    process.on('exit', stopped);
+    reader.on('message', listen);
+    reader.on('exit', stopped);
     // Only while it works does the engine keep its parent alive.
-    process.ref();
-    process.channel?.ref();
-    process.send(job);
+    reader.ref();
+    reader.channel?.ref();
+    reader.send(job);
   });
 }
 
