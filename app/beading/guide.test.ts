@@ -97,7 +97,8 @@ test('a saved progress comes back on the same beads, also from a mirrored view',
   bd.currentHex = COLORS.A.hex;
   finishColor(bd);
   Object.assign(bd.block, { on: true, bw: 2, active: 1 });
-  const progress = JSON.parse(JSON.stringify(collectProgress(bd, 65)));
+  bd.timer.acc = 65.4;
+  const progress = JSON.parse(JSON.stringify(collectProgress(bd)));
   expect(progress).toMatchObject({ mirrored: true, markedCells: { '1,0': 1 }, colorDone: { '#AA0000': 1 } });
 
   const again = guideOn('AAAB', 'AC..');

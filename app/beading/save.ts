@@ -1,12 +1,11 @@
 import { beadingRun } from '../pattern/beading-run.ts';
 import { isLayerOpen } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
-import { _bdTimerSecs } from './clock.ts';
 import { isBegun } from './flow.ts';
 import { _bd, collectProgress } from './session.ts';
 
 export function saveProgress(): void {
-  services.saveBeadingState?.(collectProgress(_bd, _bdTimerSecs(_bd.timer)));
+  services.saveBeadingState?.(collectProgress(_bd));
 }
 
 /** Nobody is asked on the way out, so what has been beaded is saved. A look at a new pattern leaves no drawing behind. */

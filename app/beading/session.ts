@@ -2,6 +2,7 @@ import type { BeadingOptions, BeadingProgress, BeadingSession } from '../pattern
 import { byCount, countBead } from '../pattern/counts.ts';
 import type { ColorEntry, PixelData } from '../pattern/types.ts';
 import { _bdMirrorGeometry, placePattern } from './board-geometry.ts';
+import { _bdTimerSecs } from './clock.ts';
 import { firstUndone } from './flow.ts';
 
 export type MarkMode = 'off' | 'single' | 'region' | 'box';
@@ -132,7 +133,7 @@ export function createGuide(session: BeadingSession): BeadingGuide {
 }
 
 /** How far the beading has come, to be saved with its drawing. */
-export function collectProgress(bd: BeadingGuide, timerSec: number): BeadingProgress {
+export function collectProgress(bd: BeadingGuide): BeadingProgress {
   const flags = (keys: Iterable<string | number>) =>
     Object.fromEntries([...keys].map((key) => [key, 1 as const]));
   const markKey = (cell: number) => `${cell % bd.gw},${Math.floor(cell / bd.gw)}`;
@@ -142,7 +143,7 @@ export function collectProgress(bd: BeadingGuide, timerSec: number): BeadingProg
     savedAt: Date.now(),
     colorDone: flags(bd.done),
     markedCells: flags([...mark.set].map(markKey)),
-    timerSec,
+    timerSec: _bdTimerSecs(bd.timer),
     blockOn: block.on,
     blockW: block.bw,
     blockH: block.bh,

@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { ColorEntry } from '../pattern/types.ts';
 import { beadColor, byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { closeLayer, closeOnTapBeside, isLayerOpen } from '../shell/layers.ts';
 import { _bdUpdateUI, showClock } from './bars.ts';
 import { _bdFit, _bdRender } from './board.ts';
 import { _bdRestart, colorProgress, moveColor, toggle } from './flow.ts';
@@ -132,8 +132,5 @@ function restart(): void {
 }
 
 export function startSheets(): void {
-  const mask = byId('bdMask', HTMLElement);
-  mask.addEventListener('click', (event) => {
-    if (event.target === mask) closeBdSheet();
-  });
+  closeOnTapBeside('bdMask', closeBdSheet);
 }

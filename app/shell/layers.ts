@@ -11,8 +11,8 @@ export function closeLayer(id: string): void {
 }
 
 /** A tap beside a sheet, on the dimmed page around it, closes it. */
-export function closeOnTapBeside(maskId: string): void {
+export function closeOnTapBeside(maskId: string, close = () => closeLayer(maskId)): void {
   document.getElementById(maskId)?.addEventListener('click', ({ target, currentTarget }) => {
-    if (target === currentTarget) closeLayer(maskId);
+    if (target === currentTarget) close();
   });
 }
