@@ -34,47 +34,70 @@ export function drawLatticeCheck(
 
   const places = placesOf(result);
   if (!places) return;
-  const { cols = 0, rows = 0, grid = [] } = result;
-  const place = (column: number, row: number): [number, number] => {
+  const { cols = 0, rows = 0 } = result;
+  const place: Place = (column, row) => {
     const { x, y } = mapPoint(places, column, row);
     return [left + x * fit, top + y * fit];
   };
-  /** The outline of so many columns and rows. */
-  const outline = (column: number, row: number, across: number, down: number) => {
-    context.beginPath();
-    context.moveTo(...place(column, row));
-    context.lineTo(...place(column + across, row));
-    context.lineTo(...place(column + across, row + down));
-    context.lineTo(...place(column, row + down));
-    context.closePath();
-  };
-
-  if (view.showFill) {
-    context.globalAlpha = 0.65;
-    grid.forEach((code, cell) => {
-      if (!code) return;
-      context.fillStyle = codeColor(codeKey(code));
-      outline(cell % cols, Math.floor(cell / cols), 1, 1);
-      context.fill();
-    });
-    context.globalAlpha = 1;
-  }
-  if (view.showGrid) {
-    // On the middle of a device pixel, where a thin line stays sharp.
-    const snap = (at: number) => (Math.round(at * view.ratio) + 0.5) / view.ratio;
-    const line = (from: [number, number], to: [number, number]) => {
-      context.moveTo(snap(from[0]), snap(from[1]));
-      context.lineTo(snap(to[0]), snap(to[1]));
-    };
-    context.strokeStyle = LINES;
-    context.lineWidth = 1;
-    context.beginPath();
-    for (let column = 0; column <= cols; column++) line(place(column, 0), place(column, rows));
-    for (let row = 0; row <= rows; row++) line(place(0, row), place(cols, row));
-    context.stroke();
-  }
+  if (view.showFill) fillCells(context, place, result);
+  if (view.showGrid) drawLines(context, place, result, view.ratio);
   context.strokeStyle = BORDER;
   context.lineWidth = 2;
-  outline(0, 0, cols, rows);
+  traceCells(context, place, 0, 0, cols, rows);
   context.stroke();
+}
+
+/** Where a corner of a cell lies, in layout pixels. */
+type Place = (column: number, row: number) => [x: number, y: number];
+
+function fillCells(
+  context: CanvasRenderingContext2D,
+  place: Place,
+  { cols = 0, grid = [] }: RecognitionResult,
+): void {
+  context.globalAlpha = 0.65;
+  grid.forEach((code, cell) => {
+    if (!code) return;
+    context.fillStyle = codeColor(codeKey(code));
+    traceCells(context, place, cell % cols, Math.floor(cell / cols), 1, 1);
+    context.fill();
+  });
+  context.globalAlpha = 1;
+}
+
+function drawLines(
+  context: CanvasRenderingContext2D,
+  place: Place,
+  { cols = 0, rows = 0 }: RecognitionResult,
+  ratio: number,
+): void {
+  // On the middle of a device pixel, where a thin line stays sharp.
+  const snap = (at: number) => (Math.round(at * ratio) + 0.5) / ratio;
+  const line = (from: [number, number], to: [number, number]) => {
+    context.moveTo(snap(from[0]), snap(from[1]));
+    context.lineTo(snap(to[0]), snap(to[1]));
+  };
+  context.strokeStyle = LINES;
+  context.lineWidth = 1;
+  context.beginPath();
+  for (let column = 0; column <= cols; column++) line(place(column, 0), place(column, rows));
+  for (let row = 0; row <= rows; row++) line(place(0, row), place(cols, row));
+  context.stroke();
+}
+
+/** Begins a path around so many columns and rows. */
+function traceCells(
+  context: CanvasRenderingContext2D,
+  place: Place,
+  column: number,
+  row: number,
+  across: number,
+  down: number,
+): void {
+  context.beginPath();
+  context.moveTo(...place(column, row));
+  context.lineTo(...place(column + across, row));
+  context.lineTo(...place(column + across, row + down));
+  context.lineTo(...place(column, row + down));
+  context.closePath();
 }
