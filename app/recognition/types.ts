@@ -85,11 +85,8 @@ export function placesOf(result: RecognitionResult): Homography | null {
     cornersOf({ left: 0, top: 0, right: cols, bottom: rows }),
     corners?.map(([x, y]) => ({ x: x / size, y: y / size })) ??
       cornersOf({ left, top, right: left + cols * pitchX, bottom: top + rows * pitchY }),
-    SMALLEST_PIVOT,
   );
 }
-
-const SMALLEST_PIVOT = 1e-12;
 
 /** Answers of the native shell come as JSON text or as a record; null when the text isn't JSON. */
 export function readAnswer<Answer extends object>(answer: string | Answer | null): Answer | null {

@@ -35,7 +35,7 @@ export function mapPoint([a, b, c, d, e, f, g, h]: Homography, x: number, y: num
 export function solveHomography(
   from: readonly Point[],
   to: readonly Point[],
-  smallestPivot: number,
+  smallestPivot = 1e-12,
 ): Homography | null {
   const equations = from.flatMap(({ x, y }, i) => [
     [x, y, 1, 0, 0, 0, -to[i].x * x, -to[i].x * y, to[i].x],

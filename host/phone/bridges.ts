@@ -32,7 +32,7 @@ const lateCalls = (): Call[] => JSON.parse(localStorage.getItem(LATE_CALLS) ?? '
 for (const call of lateCalls()) callNow(...call);
 localStorage.removeItem(LATE_CALLS);
 
-const parse = (text: string) => JSON.parse(text);
+const ask = (...call: Call) => JSON.parse(callNow(...call));
 
 function answer(callback: NativeCallback, value: unknown): void {
   setTimeout(() => (window[callback] as ((value: unknown) => void) | undefined)?.(value), 30);
@@ -52,7 +52,7 @@ const bridges: NativeBridges = {
   },
   AppVersionBridge: { getVersionInfo: () => callNow('getVersionInfo') },
   OtaBridge: {
-    check: (callback) => answer(callback, parse(callNow('checkUpdate'))),
+    check: (callback) => answer(callback, ask('checkUpdate')),
     downloadAndInstall: (callback) => {
       for (const pct of [0, 25, 50, 75, 100])
         setTimeout(() => answer(callback, { type: 'progress', pct }), pct * 20);
@@ -60,9 +60,9 @@ const bridges: NativeBridges = {
     },
   },
   AlbumBridge: {
-    hasPermission: () => parse(callNow('hasPermission')).granted,
-    requestPermission: (callback) => answer(callback, parse(callNow('hasPermission')).granted),
-    cacheImage: (uri, callback) => answer(callback, parse(callNow('cacheImage', uri)).uri ?? null),
+    hasPermission: () => ask('hasPermission').granted,
+    requestPermission: (callback) => answer(callback, ask('hasPermission').granted),
+    cacheImage: (uri, callback) => answer(callback, ask('cacheImage', uri).uri ?? null),
   },
   RecognizePick: { pickImage: (callback) => void pickFromAlbum(phone).then((uri) => answer(callback, uri)) },
   RecognizeBridge: {
@@ -70,8 +70,7 @@ const bridges: NativeBridges = {
     isOnDeviceReady: () => false,
     uploadAndRecognizeOnDevice: (uri, progress, result) =>
       void readChart(uri, (event) => answer(progress, event)).then((answered) => answer(result, answered)),
-    uploadFeedback: (uri, record, _credential, reply) =>
-      answer(reply, parse(callNow('uploadFeedback', uri, record))),
+    uploadFeedback: (uri, record, _credential, reply) => answer(reply, ask('uploadFeedback', uri, record)),
   },
   VezivBridge: {
     get: (url, callback) =>
@@ -91,7 +90,7 @@ const bridges: NativeBridges = {
     setFullscreen: (on) => {
       document.documentElement.dataset.systemBars = on ? 'hidden' : 'shown';
     },
-    startCasting: () => parse(callNow('startCasting')).address ?? '',
+    startCasting: () => ask('startCasting').address ?? '',
     updateFrame: (pngDataUrl) => void callNow('updateFrame', pngDataUrl),
     stopCasting: () => void callNow('stopCasting'),
   },

@@ -73,8 +73,7 @@ const defaultRs = (): ScreenSettings => ({
 export const STEPS = [0.1, 0.5, 1, 3, 5];
 
 /** The corners by their place among the nine calibration points: top left, top right, bottom left, bottom right. */
-const CORNER_SLOTS = [0, 2, 6, 8];
-export const calibPointIdx = (corner: number): number => CORNER_SLOTS[corner] ?? 0;
+export const calibPointIdx = (corner: number): number => [0, 2, 6, 8][corner];
 
 /** How the projected board is fitted to the real one. Board sizes are in pegs. */
 export interface CalibrationState extends ProjectorCalibration {

@@ -2,15 +2,9 @@ import { type Corners, cornersOf, type Homography, solveHomography } from '../..
 import { readableCanvas } from '../../shell/picture.ts';
 import { mapCorners } from './corners.ts';
 
-const SMALLEST_PIVOT = 1e-12;
-
 /** The map that brings a picture of this size onto the corners. */
 export function warpOnto(width: number, height: number, corners: Corners): Homography | null {
-  return solveHomography(
-    cornersOf({ left: 0, top: 0, right: width, bottom: height }),
-    corners,
-    SMALLEST_PIVOT,
-  );
+  return solveHomography(cornersOf({ left: 0, top: 0, right: width, bottom: height }), corners);
 }
 
 /** The same as a style, for an element whose transform starts from its own top left corner. */
@@ -40,7 +34,7 @@ function applyWarpToCanvas(
 ): HTMLCanvasElement {
   const target = readableCanvas(width, height);
   const box = cornersOf({ left: 0, top: 0, right: source.width, bottom: source.height });
-  const back = solveHomography(corners, box, SMALLEST_PIVOT);
+  const back = solveHomography(corners, box);
   const picture = source.getContext('2d')?.getImageData(0, 0, source.width, source.height);
   if (back && picture) target.putImageData(resample(picture, width, height, back), 0, 0);
   else target.drawImage(source, 0, 0);
