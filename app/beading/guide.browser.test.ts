@@ -1,12 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { openApp, touch } from '../shell/testing.ts';
+import { inPage, openApp, touch } from '../shell/testing.ts';
 
 const app = await openApp('beading');
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
-const press = (selector: string) => find(selector).click();
+const { find, press, load } = inPage(app);
 const text = (selector: string) => find(selector).textContent?.trim();
-/** The app's own modules, as its page has them. */
-const load = <Module>(path: string): Promise<Module> => app.eval(`import('${path}')`);
 const { editor } = await load<typeof import('../pattern/state.ts')>('/app/pattern/state.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const session = await load<typeof import('./session.ts')>('/app/beading/session.ts');

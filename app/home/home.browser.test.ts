@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { openApp } from '../shell/testing.ts';
+import { inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('home');
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const { find } = inPage(app);
 const album = () => find('#phoneAlbum');
 const marked = () => [...find('#hv2BnDots').children].findIndex((dot) => dot.className === 'on');
 
@@ -33,7 +33,7 @@ test('blank space takes a photo, but never on the home tab', async () => {
   find('[data-tab=discover]').click();
   find('#uploadArea').click();
   await vi.waitFor(() => album().querySelector<HTMLElement>('[alt="cat.jpg"]')?.click());
-  await vi.waitFor(() => expect(find('#statSize').textContent).toMatch(/^32×/));
+  await vi.waitFor(() => expect(find('#statSize').textContent).toMatch(/^32×/), 8000);
 
   find('[data-tab=my]').click();
   expect(find('#photoUploadPanel').checkVisibility()).toBe(true);

@@ -2,11 +2,11 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import type { BoxState } from '../../host/projector-box/box.ts';
 import { FRAME_H, FRAME_W, lightOnTable, pegboard, pixelOnPeg } from '../../host/projector-box/light.ts';
 import { readableCanvas } from '../shell/picture.ts';
-import { chooseFile, drawnPicture, openApp } from '../shell/testing.ts';
+import { inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('projector');
 const BOX = '/api/projector-box/projector';
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const { find, openPhoto } = inPage(app);
 /** On a busy machine the road through page, server and box takes its time. */
 const eventually = <Result>(check: () => Result) => vi.waitFor(check, 8000);
 const isOpen = () => find('#pcPage').classList.contains('active');
@@ -41,9 +41,7 @@ async function litPegs(brightness: number): Promise<string> {
 
 beforeAll(async () => {
   find<HTMLSelectElement>('#sizeSelect').value = '16';
-  const photo = await drawnPicture(['ry', 'rr'], { r: '#FF0000', y: '#FFDD00' }, 64);
-  chooseFile(find('#fileInput'), photo);
-  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await openPhoto(['ry', 'rr']);
   const { services } = await app.eval(`import('/app/shell/services.ts')`);
   services.openBeadingPage({ boardSize: 52 });
 });

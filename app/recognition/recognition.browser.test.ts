@@ -4,7 +4,7 @@ import type { RecognitionResult } from './types.ts';
 
 const CODES = ['A1', 'A1', 'B2', null];
 const COLORS = { a: '#FAF4C8', b: '#5DE035', '.': '#FFFFFF' };
-const picture = URL.createObjectURL(await drawnPicture(['aab.'], COLORS, 24));
+const picture = URL.createObjectURL(await drawnPicture(['aab.'], 24, COLORS));
 const READ: RecognitionResult = {
   ok: true,
   cols: 4,

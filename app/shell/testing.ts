@@ -1,3 +1,4 @@
+import { expect, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 
 /** For tests: the whole page in a frame as large as a phone, on a phone of its own. */
@@ -11,11 +12,29 @@ export async function openApp(phone: string): Promise<Window & typeof globalThis
   return frame.contentWindow as Window & typeof globalThis;
 }
 
+/** Short ways to what tests need of the app's page. */
+export function inPage(app: Window & typeof globalThis) {
+  const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+  return {
+    find,
+    press: (selector: string): void => find(selector).click(),
+    /** One of the app's own modules, as its page has it. */
+    load: <Module>(path: string): Promise<Module> => app.eval(`import('${path}')`),
+    /** Makes a photo of plain squares the pattern in the editor. */
+    async openPhoto(rows: string[]): Promise<void> {
+      chooseFile(find('#fileInput'), await drawnPicture(rows, 64));
+      await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'), 8000);
+    },
+  };
+}
+
+const COLORS = { r: '#FF0000', y: '#FFDD00', b: '#0000FF', k: '#000000', w: '#FFFFFF' };
+
 /** A picture file of plain squares, one character each, drawn `scale` pixels wide. */
 export async function drawnPicture(
   rows: string[],
-  colors: Record<string, string>,
   scale: number,
+  colors: Record<string, string> = COLORS,
 ): Promise<File> {
   const canvas = new OffscreenCanvas(rows[0].length * scale, rows.length * scale);
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;

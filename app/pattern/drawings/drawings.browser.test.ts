@@ -1,12 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { openApp } from '../../shell/testing.ts';
+import { inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('drawings');
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const { find, press, load } = inPage(app);
 const findAll = (selector: string) => [...app.document.querySelectorAll<HTMLElement>(selector)];
-const press = (selector: string) => find(selector).click();
-/** The app's own modules, as its page has them. */
-const load = <Module>(path: string): Promise<Module> => app.eval(`import('${path}')`);
 const { editor } = await load<typeof import('../state.ts')>('/app/pattern/state.ts');
 const { services } = await load<typeof import('../../shell/services.ts')>('/app/shell/services.ts');
 const store = await load<typeof import('./store.ts')>('/app/pattern/drawings/store.ts');
@@ -256,9 +253,9 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
   const older = { pixelColors: [[RED, BLUE]], colorMap: {}, gridW: 2, gridH: 1 };
   localStorage.setItem('perler_drawings_index', JSON.stringify([older]));
   const page = await openApp('none');
-  const loadThere = <Module>(path: string): Promise<Module> => page.eval(`import('${path}')`);
-  const there = await loadThere<typeof store>('/app/pattern/drawings/store.ts');
-  const canvas = page.document.querySelector('#pixelCanvas') as HTMLCanvasElement;
+  const { find, load } = inPage(page);
+  const there = await load<typeof store>('/app/pattern/drawings/store.ts');
+  const canvas = find<HTMLCanvasElement>('#pixelCanvas');
   canvas.width = canvas.height = 20;
 
   const alertThere = vi.spyOn(page, 'alert').mockImplementation(() => {});
@@ -271,9 +268,7 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
   const name = there.saveDrawing();
   expect(there.loadSavedDrawings().map((drawing) => drawing.name)).toEqual([name, 'older_1']);
 
-  const { restoreDrawing } = await loadThere<typeof import('./restore.ts')>(
-    '/app/pattern/drawings/restore.ts',
-  );
+  const { restoreDrawing } = await load<typeof import('./restore.ts')>('/app/pattern/drawings/restore.ts');
   await restoreDrawing('older_1');
-  expect(page.document.querySelector('#statSize')?.textContent).toBe('2×1 (14px)');
+  expect(find('#statSize').textContent).toBe('2×1 (14px)');
 });

@@ -1,9 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import { chooseFile, drawnPicture, openApp } from '../../shell/testing.ts';
+import { chooseFile, inPage, openApp } from '../../shell/testing.ts';
 
-const RED = '#FF0000';
 const app = await openApp('editor');
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
+const { find, openPhoto } = inPage(app);
 const text = (selector: string) => find(selector).textContent;
 const colourAt = (x: number, y: number) =>
   [...(find<HTMLCanvasElement>('#pixelCanvas').getContext('2d')?.getImageData(x, y, 1, 1).data ?? [])].slice(
@@ -11,15 +10,9 @@ const colourAt = (x: number, y: number) =>
     3,
   );
 
-async function choosePhoto(rows: string[]): Promise<void> {
-  const photo = await drawnPicture(rows, { r: RED, w: '#FFFFFF', k: '#000000' }, 64);
-  chooseFile(find('#fileInput'), photo);
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
-}
-
 test('a photo becomes a pattern that can be highlighted and converted again', async () => {
   expect(getComputedStyle(find('.header')).display).toBe('none');
-  await choosePhoto(['wwwk', 'rrrw']);
+  await openPhoto(['wwwk', 'rrrw']);
 
   expect(getComputedStyle(find('.header')).display).not.toBe('none');
   expect([text('#statTotal'), text('#statColors'), text('#statSize')]).toEqual(['512', '3', '32×16 (14px)']);

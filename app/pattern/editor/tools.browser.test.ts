@@ -1,9 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { chooseFile, drag, drawnPicture, openApp } from '../../shell/testing.ts';
+import { chooseFile, drag, drawnPicture, inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('tools');
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
-const press = (selector: string) => find(selector).click();
+const { find, press, openPhoto } = inPage(app);
 /** Bead codes with their counts, as the list shows them. */
 const colours = () =>
   [...app.document.querySelectorAll('#colorList .colour')].map(
@@ -20,9 +19,7 @@ function cell(x: number, y: number): [number, number] {
 
 beforeAll(async () => {
   find<HTMLSelectElement>('#sizeSelect').value = '16';
-  const photo = await drawnPicture(['ww', 'kr'], { w: '#FFFFFF', k: '#000000', r: '#FF0000' }, 64);
-  chooseFile(find('#fileInput'), photo);
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await openPhoto(['ww', 'kr']);
 });
 
 test('a finger paints without gaps in the colour it picked up, and undo takes back whole strokes', async () => {
@@ -83,7 +80,7 @@ test('fifty changes can be undone, and none of them in the next pattern', async 
 
 test('a pixel picture is read block by block and shows what is edited', async () => {
   const rows = Array.from({ length: 16 }, (_, y) => (y % 2 ? 'wk' : 'kr').repeat(8));
-  const picture = await drawnPicture(rows, { w: '#FFFFFF', k: '#000000', r: '#FF0000' }, 5);
+  const picture = await drawnPicture(rows, 5);
   chooseFile(find('#pixelFileInput'), picture);
   await vi.waitFor(() => expect(colours()).toEqual(['H7 128', 'A14 64', 'T1 64']));
   expect(getComputedStyle(find('#basicSettings')).display).toBe('none');

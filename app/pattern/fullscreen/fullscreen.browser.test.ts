@@ -1,12 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { chooseFile, drawnPicture, openApp } from '../../shell/testing.ts';
+import { inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('fullscreen');
 const { document } = app;
-const find = <T extends HTMLElement>(selector: string) => document.querySelector(selector) as T;
-const press = (selector: string) => find(selector).click();
-/** The app's own modules, as its page has them. */
-const load = <Module>(path: string): Promise<Module> => app.eval(`import('${path}')`);
+const { find, press, load, openPhoto } = inPage(app);
 const { editor } = await load<typeof import('../state.ts')>('/app/pattern/state.ts');
 const { fullscreen } = await load<typeof import('./state.ts')>('/app/pattern/fullscreen/state.ts');
 const { services } = await load<typeof import('../../shell/services.ts')>('/app/shell/services.ts');
@@ -21,9 +18,7 @@ const traces = () =>
 
 beforeEach(async () => {
   services.exitEditorToHome?.(false);
-  const photo = await drawnPicture(['wr', 'kr'], { w: '#FFFFFF', k: '#000000', r: '#FF0000' }, 64);
-  chooseFile(find('#fileInput'), photo);
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await openPhoto(['wr', 'kr']);
 });
 
 function useEverything(): void {

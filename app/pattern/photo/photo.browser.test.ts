@@ -1,9 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { drag, openApp } from '../../shell/testing.ts';
+import { drag, inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('photo');
-const find = <T extends HTMLElement>(selector: string) => app.document.querySelector(selector) as T;
-const press = (selector: string) => find(selector).click();
+const { find, press } = inPage(app);
 const text = (selector: string) => find(selector).textContent;
 const toasts = () => [...app.document.querySelectorAll('.toast')].map((toast) => toast.textContent);
 const rows = () =>

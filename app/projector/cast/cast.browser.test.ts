@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { chooseFile, drawnPicture, openApp } from '../../shell/testing.ts';
+import { inPage, openApp } from '../../shell/testing.ts';
 
 test('another screen shows the canvas until the phone stops casting', async () => {
   const app = await openApp('cast');
-  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
-  find('#castBtn').click();
+  const { find, press, openPhoto } = inPage(app);
+  press('#castBtn');
   expect(find('#castBar').hidden).toBe(false);
   const address = find('#castAddress').textContent ?? '';
 
@@ -13,15 +13,14 @@ test('another screen shows the canvas until the phone stops casting', async () =
   document.body.append(screen);
   await new Promise((resolve) => screen.addEventListener('load', resolve));
   screen.contentWindow?.__onCastDiscovered?.(address);
-  const picture = await drawnPicture(['wr'], { w: '#FFFFFF', r: '#FF0000' }, 64);
-  chooseFile(find('#fileInput') as HTMLInputElement, picture);
+  await openPhoto(['wr']);
   const canvas = screen.contentDocument?.querySelector('canvas') as HTMLCanvasElement;
   await vi.waitFor(
     () => expect([canvas.hidden, canvas.width, canvas.height]).toEqual([false, 448, 224]),
     5000,
   );
 
-  find('#castStopBtn').click();
+  press('#castStopBtn');
   expect([find('#castBar').hidden, find('#castBtn').textContent]).toEqual([true, '📺 投屏']);
   await expect(fetch(`${address}/state`)).rejects.toThrow();
 });

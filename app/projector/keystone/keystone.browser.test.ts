@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { chooseFile, drag, drawnPicture, openApp } from '../../shell/testing.ts';
+import { drag, inPage, openApp } from '../../shell/testing.ts';
 
 const box = '/api/projector-box/keystone';
 
@@ -13,31 +13,29 @@ async function openFullscreen(): Promise<Window & typeof globalThis> {
   return openApp('keystone');
 }
 
-async function showPicture(app: Window): Promise<void> {
-  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
-  const colors = { r: '#FF0000', k: '#000000', w: '#FFFFFF', b: '#0000FF' };
-  chooseFile(find('#fileInput') as HTMLInputElement, await drawnPicture(['rk', 'wb'], colors, 64));
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
-  find('#startPerlerBtn').click();
+async function showPicture(app: Window & typeof globalThis): Promise<void> {
+  const { openPhoto, press } = inPage(app);
+  await openPhoto(['rk', 'wb']);
+  press('#startPerlerBtn');
 }
 
 test('the box shows the picture on the corners that the user has dragged', async () => {
   const app = await openFullscreen();
   await showPicture(app);
-  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
+  const { find, press } = inPage(app);
   const middle = (selector: string): [number, number] => {
     const { left, top, width, height } = find(selector).getBoundingClientRect();
     return [left + width / 2, top + height / 2];
   };
-  find('#keystoneBtn').click();
+  press('#keystoneBtn');
   const [x, y] = middle('#kh0');
   await drag([x, y], [x + 20, y + 10], [x + 40, y + 20]);
-  find('#keystoneDoneBtn').click();
+  press('#keystoneDoneBtn');
   const shown = find('#pixelCanvas').getBoundingClientRect();
   expect(middle('#kh0')[0]).toBe(0); // put away
 
   const { frames } = await (await fetch(box)).json();
-  find('#projectBtn').click();
+  press('#projectBtn');
   await vi.waitFor(async () => expect((await (await fetch(box)).json()).frames).toBe(frames + 1));
   const frame = await createImageBitmap(await (await fetch(`${box}/frame`)).blob());
   expect([frame.width, frame.height]).toEqual([Math.round(shown.width), Math.round(shown.height)]);
@@ -55,23 +53,23 @@ test('the box shows the picture on the corners that the user has dragged', async
 test('saved corners outlive the app, a cancelled change does not, and the way home forgets them', async () => {
   const saved = localStorage.getItem('zqlt_keystone');
   const app = await openFullscreen();
-  const find = (selector: string) => app.document.querySelector(selector) as HTMLElement;
+  const { find, press, load } = inPage(app);
   expect(find('#keystoneBtn').className).toContain('keystone-active');
   expect(localStorage.getItem('zqlt_keystone')).toBe(saved);
 
   await showPicture(app);
   expect(localStorage.getItem('zqlt_keystone')).toBeNull(); // a new picture starts flat
   const flat = find('#pixelCanvas').style.transform;
-  const { fullscreen }: typeof import('../../pattern/fullscreen/state.ts') = await app.eval(
-    `import('/app/pattern/fullscreen/state.ts')`,
+  const { fullscreen } = await load<typeof import('../../pattern/fullscreen/state.ts')>(
+    '/app/pattern/fullscreen/state.ts',
   );
   fullscreen.perlerScale = 5;
-  find('#panReset').click();
-  find('#keystoneBtn').click();
+  press('#panReset');
+  press('#keystoneBtn');
   const { left, top, right } = find('#kh2').getBoundingClientRect();
   expect(right).toBeLessThan(app.innerWidth); // within reach, though the picture was larger than the window
   await drag([left + 26, top + 26], [left, top]);
-  find('#keystoneCancelBtn').click();
+  press('#keystoneCancelBtn');
   expect(find('#pixelCanvas').style.transform).toBe(flat);
 
   find('#panRight').dispatchEvent(new PointerEvent('pointerdown'));
