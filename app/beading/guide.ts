@@ -1,8 +1,8 @@
 import { type BeadingOptions, beadingRun } from '../pattern/beading-run.ts';
 import { editor, getCurrentPixelData } from '../pattern/state.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer } from '../shell/layers.ts';
+import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { _bdToggleTimer, _bdUpdateUI, showClock, stopClock } from './bars.ts';
 import { _bdFit, sizeBoard, startBoard } from './board.ts';
@@ -32,7 +32,7 @@ export function openBeadingPage({ resume, ...placement }: BeadingOptions = {}): 
   closeLayer('bdSummary');
   closeLayer('bdSettingsPage');
   closeBdSheet();
-  byId('bdPage', HTMLElement).classList.add('active');
+  openLayer('bdPage');
   loadSettings();
   _bdUpdateUI();
   // The page has its size only once it is laid out.

@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { switchRow } from '../shell/controls.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { _bdRender } from './board.ts';
 import { numberStepper } from './number-stepper.ts';
 import { _bdLoadSettings, _bdSaveSettings, _bdSet, MOST_REST_SEC, MOST_WORK_MIN } from './settings.ts';
@@ -63,7 +63,7 @@ function showSettings(): void {
 
 export function openSettings(): void {
   showSettings();
-  byId('bdSettingsPage', HTMLElement).classList.add('active');
+  openLayer('bdSettingsPage');
 }
 
 /** Takes the stored settings; the guide is open already, so the reminder starts with them. */

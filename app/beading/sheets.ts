@@ -2,7 +2,7 @@ import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { ColorEntry } from '../pattern/types.ts';
 import { beadColor, byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer, closeOnTapBeside, isLayerOpen } from '../shell/layers.ts';
+import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { _bdUpdateUI, showClock } from './bars.ts';
 import { _bdFit, _bdRender } from './board.ts';
 import { _bdRestart, colorProgress, moveColor, toggle } from './flow.ts';
@@ -41,7 +41,7 @@ export function openBdSheet(id: SheetId): void {
   openSheet = id;
   showSheet();
   for (const sheet of Object.keys(SHEETS)) byId(sheet, HTMLElement).hidden = sheet !== id;
-  byId('bdMask', HTMLElement).classList.add('active');
+  openLayer('bdMask');
   byId(id, HTMLElement).querySelector('.row.on')?.scrollIntoView({ block: 'center' });
 }
 

@@ -1,5 +1,5 @@
 import { byId, onPress } from '../shell/dom.ts';
-import { closeLayer } from '../shell/layers.ts';
+import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { _bdFmt, _bdTimerSecs } from './clock.ts';
 import { colorProgress } from './flow.ts';
@@ -11,7 +11,7 @@ export function _bdShowSummary(): void {
   const { total } = colorProgress(_bd);
   byId('bdSumText', HTMLElement).textContent =
     `共 ${_bd.list.length} 色 · ${total} 颗 · 用时 ${time} · ${_bd.mark.set.size} 处标记`;
-  byId('bdSummary', HTMLElement).classList.add('active');
+  openLayer('bdSummary');
 }
 
 export function startSummary(): void {

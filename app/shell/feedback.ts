@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { byId } from './dom.ts';
-import { closeLayer, closeOnTapBeside } from './layers.ts';
+import { closeLayer, closeOnTapBeside, openLayer } from './layers.ts';
 
 const TOAST_SHOWN_MS = 1500;
 const TOAST_FADES_MS = 300;
@@ -27,7 +27,7 @@ export function openArea(open: (() => void) | undefined): void {
 /** Shows the shared bottom sheet with this content, in place of what it held before. */
 export function openSheet(...content: (TemplateResult | Node)[]): void {
   render(content, byId('mySheet', HTMLDivElement));
-  byId('myOverlay', HTMLDivElement).classList.add('active');
+  openLayer('myOverlay');
 }
 
 /** A sheet's first line, with a close mark where there is something to close it with. */

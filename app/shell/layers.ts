@@ -6,6 +6,10 @@ export function isLayerOpen(id: string): boolean {
   return layer !== null && OPEN_STATES.some((state) => layer.classList.contains(state));
 }
 
+export function openLayer(id: string): void {
+  document.getElementById(id)?.classList.add('active');
+}
+
 export function closeLayer(id: string): void {
   document.getElementById(id)?.classList.remove(...OPEN_STATES);
 }

@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
-import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { fetchGuide, type GuideBlock, type GuideModule, knownGuide } from './content.ts';
 
@@ -9,7 +9,7 @@ let shownModule = '';
 
 /** Shows at once what is known, and the makers' present guide as soon as it arrives. */
 async function openGuide(): Promise<void> {
-  byId('gdNavPage', HTMLElement).classList.add('active');
+  openLayer('gdNavPage');
   GD = knownGuide();
   drawGuide();
   const fetched = await fetchGuide();
@@ -28,7 +28,7 @@ function drawGuide(): void {
 function openModule(id: string): void {
   shownModule = id;
   drawModule();
-  byId('gdDetailPage', HTMLElement).classList.add('active');
+  openLayer('gdDetailPage');
   byId('gdDetailScroll', HTMLElement).scrollTop = 0;
 }
 

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import emptyPicture from '../../look/art/empty.svg';
 import { byId, onPress } from '../../shell/dom.ts';
-import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { createPace } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { beadTotal } from '../counts.ts';
@@ -134,7 +134,7 @@ function dwDateStr(mtime: number | undefined): string {
 function showMyDrawingsPage(): void {
   dwOpenTab = document.querySelector<HTMLElement>('#bottomTabBar .tab.on')?.dataset.tab ?? 'home';
   void renderMyDrawingsPage();
-  byId('myDrawingsPage', HTMLElement).classList.add('active');
+  openLayer('myDrawingsPage');
 }
 
 function hideMyDrawingsPage(): void {

@@ -2,7 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import { beadingRun } from '../../pattern/beading-run.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { closeLayer, isLayerOpen } from '../../shell/layers.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { ProjectorBoxProtocol, type RemoteKey } from '../protocol.ts';
 import { forgetConnection, notePageOpen } from '../records.ts';
@@ -39,7 +39,7 @@ export function openProjectorControlPage(): void {
   notePageOpen();
   if (S.connected) probe._startConnProbe();
   else probe._stopConnProbe();
-  byId('pcPage', HTMLElement).classList.add('active');
+  openLayer('pcPage');
   changed('now');
   remote._startPtWatchdog();
 }

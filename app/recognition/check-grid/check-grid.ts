@@ -1,6 +1,7 @@
 import { editor } from '../../pattern/state.ts';
 import { inBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
+import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { loadPicture, type Picture } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
 import { applyCloudRecognizeGrid } from '../apply.ts';
@@ -14,7 +15,6 @@ import { recognition } from '../session.ts';
 import type { RecognitionResult } from '../types.ts';
 import { drawLatticeCheck } from './draw.ts';
 
-const page = () => byId('checkGridPage', HTMLElement);
 let picture: Picture | null = null;
 
 /** Shows the lattice of `recognition.cgR` over the chart, to be judged by eye. */
@@ -25,7 +25,7 @@ export function openCheckGrid(): void {
   byId('cgToggleFill', HTMLInputElement).checked = true;
   byId('cgToggleGrid', HTMLInputElement).checked = true;
   byId('cgManual', HTMLElement).hidden = !services.openManualAlign;
-  page().classList.add('active');
+  openLayer('checkGridPage');
   markRecognitionTiming('alignmentActive');
   void loadChart(result);
 }
@@ -80,7 +80,7 @@ function drawCheckGrid(): void {
 }
 
 function closeCheckGrid(): void {
-  page().classList.remove('active');
+  closeLayer('checkGridPage');
   picture = null;
   // Empty, or the next chart would open with this one's picture.
   byId('checkGridCanvas', HTMLCanvasElement).width = 0;

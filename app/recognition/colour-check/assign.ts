@@ -3,7 +3,7 @@ import { editor } from '../../pattern/state.ts';
 import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { closeOnTapBeside } from '../../shell/layers.ts';
+import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
 import { _cc } from './state.ts';
 
 const MOST_RECENT = 10;
@@ -14,7 +14,6 @@ let activeLetter = '';
 let recent: BeadCell[] = [];
 let assign: (bead: BeadCell) => void = () => {};
 
-const mask = () => byId('ccAssignMask', HTMLElement);
 const searchField = () => byId('ccAssignSearch', HTMLInputElement);
 
 /** Offers every code of the palette for the selected beads. */
@@ -27,7 +26,7 @@ export function openCcAssign(): void {
   activeLetter = '';
   searchField().value = '';
   show();
-  mask().classList.add('active');
+  openLayer('ccAssignMask');
 }
 
 function show(): void {
@@ -97,7 +96,7 @@ function pick({ name, hex }: BeadCell): void {
 }
 
 function ccAssignCloseAll(): void {
-  mask().classList.remove('active');
+  closeLayer('ccAssignMask');
 }
 
 /** Closes the topmost layer: the search, the letter, then the sheet. */

@@ -9,6 +9,7 @@ import type { BeadCell } from '../../pattern/types.ts';
 import { saveSnapshot } from '../../pattern/undo.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { afterDrawing } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { markRecognitionTiming } from '../bridge.ts';
@@ -30,8 +31,6 @@ import { _cc, activeBeads, ccBucketEntries } from './state.ts';
 import { chartSize, useChart } from './thumbnails.ts';
 import { renderTiles, showSelection, startTiles } from './tiles.ts';
 
-const page = () => byId('colorCheckPage', HTMLElement);
-
 /** Opens the review of the current pattern, bead by bead, against what the chart's legend declares. */
 export function openColorCheck(): void {
   const pattern = editor.currentPixelData;
@@ -43,12 +42,12 @@ export function openColorCheck(): void {
   _cc.sel.clear();
   _cc.mru = [];
   setPaint(false);
-  page().classList.add('active');
+  openLayer('colorCheckPage');
   renderColorCheck();
   markRecognitionTiming('reviewActive');
   if (recognition.cgApplied?.prepareMode !== 'local_lane') return;
   afterDrawing(() => {
-    if (page().classList.contains('active')) markRecognitionTiming('reviewFrame');
+    if (isLayerOpen('colorCheckPage')) markRecognitionTiming('reviewFrame');
   });
 }
 
@@ -158,7 +157,7 @@ function finish(): void {
 
 /** Closes the review; with `fromBack`, the lattice check opens again for the result that was applied. */
 export function closeColorCheck(fromBack: boolean): void {
-  page().classList.remove('active');
+  closeLayer('colorCheckPage');
   closeCcAssign();
   if (!fromBack) return;
   const applied = recognition.cgApplied;
@@ -173,7 +172,7 @@ export function startColourCheck(): void {
   services.closeColorCheck = closeColorCheck;
   services.closeCcAssign = closeCcAssign;
   services.refreshColorCheck = () => {
-    if (!page().classList.contains('active')) return;
+    if (!isLayerOpen('colorCheckPage')) return;
     _cc.beads = ccBeadsFromPixelData();
     _cc.sel.clear();
     renderColorCheck();

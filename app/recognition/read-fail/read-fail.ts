@@ -1,6 +1,7 @@
 import { inBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { alignByHand } from '../check-grid/check-grid.ts';
 import { type FeedbackReply, fbOptedOut, rememberUpload, uploadFeedback } from '../feedback/feedback.ts';
@@ -10,7 +11,6 @@ import { recognition } from '../session.ts';
 import type { RecognitionResult } from '../types.ts';
 
 const SUBMIT = '回传这张图，帮我们改进识别';
-const page = () => byId('readFailPage', HTMLElement);
 const submitButton = () => byId('rfSubmit', HTMLButtonElement);
 
 let shown: RecognitionResult | null = null;
@@ -21,7 +21,7 @@ export function openReadFailPage(result: RecognitionResult): void {
   byId('rfStat', HTMLElement).textContent = unreadText(result);
   byId('rfManual', HTMLElement).hidden = !services.openManualAlign;
   setSubmit(true, SUBMIT);
-  page().classList.add('active');
+  openLayer('readFailPage');
   console.info('[readfail]', result.cellReader, unreadText(result));
 }
 
@@ -32,12 +32,12 @@ function unreadText({ cols, rows, unreadN = 0 }: RecognitionResult): string {
 }
 
 function closeReadFailPage(): void {
-  page().classList.remove('active');
+  closeLayer('readFailPage');
 }
 
 /** The page's way back; false when it isn't open. */
 export function __rfHandleBack(): boolean {
-  if (!page().classList.contains('active')) return false;
+  if (!isLayerOpen('readFailPage')) return false;
   closeReadFailPage();
   // Nothing was applied, so a canvas underneath shows an earlier pattern.
   if (inBodyState('has-canvas')) services.exitEditorToHome?.(false);

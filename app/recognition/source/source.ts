@@ -1,5 +1,6 @@
 import { albumPickAsFileWithUri } from '../../pattern/album-picker.ts';
 import { byId, onPress } from '../../shell/dom.ts';
+import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { __recOnDevice } from '../bridge.ts';
 import { useChart } from '../colour-check/thumbnails.ts';
@@ -7,8 +8,7 @@ import { fbResetSession } from '../feedback/feedback.ts';
 import { startCloudRecognize } from '../request.ts';
 import { resetRecognition } from '../session.ts';
 
-const page = () => byId('bpSrcPage', HTMLElement);
-const card = (source: string) => page().querySelector<HTMLElement>(`[data-source=${source}]`);
+const card = (source: string) => document.querySelector<HTMLElement>(`#bpSrcPage [data-source=${source}]`);
 
 /** Offers the ways to bring in a bead chart. */
 export function openBpSrcPage(): void {
@@ -16,11 +16,11 @@ export function openBpSrcPage(): void {
   card('local')?.toggleAttribute('hidden', !services.startManualAlignFromFile);
   card('xhs')?.toggleAttribute('hidden', !services.openXhsPick);
   byId('bpSrcTip', HTMLElement).hidden = !services.openXhsPick;
-  page().classList.add('active');
+  openLayer('bpSrcPage');
 }
 
 export function closeBpSrcPage(): void {
-  page().classList.remove('active');
+  closeLayer('bpSrcPage');
 }
 
 const SOURCES: Record<string, () => void> = {
