@@ -1,6 +1,7 @@
 import { byId, onPress } from '../shell/dom.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
+import { jpegText } from './jpeg.ts';
 import { keystone } from './keystone/keystone.ts';
 import { warpForFrame } from './keystone/warp.ts';
 import { type BoxView, ProjectorBoxProtocol } from './protocol.ts';
@@ -27,14 +28,14 @@ function call(address: string): void {
 }
 
 /** Sends the canvas that the phone shows, warped as it is shown. Without a box, or with nothing to show, nothing happens. */
-export function sendFrame(): void {
+async function sendFrame(): Promise<void> {
   if (!link.frameUrl) return;
   try {
     const canvas = visibleCanvas();
     if (!canvas) return;
     const picture = keystone.corners ? warpForFrame(canvas, keystone.corners) : canvas;
-    const [, body] = picture.toDataURL('image/jpeg', 0.9).split(',');
-    fetch(ProjectorBoxProtocol.frame(connection()), { method: 'POST', body }).catch(() => {});
+    const body = await jpegText(picture, 0.9);
+    await fetch(ProjectorBoxProtocol.frame(connection()), { method: 'POST', body });
   } catch (error) {
     console.warn('[projector]', error);
   }
@@ -73,7 +74,7 @@ export function startFrameSender(): void {
   onPress('auxProjBtn', sendFrame);
   onPress('projectBtn', () =>
     afterDrawing(() => {
-      sendFrame();
+      void sendFrame();
       pulse('projectBtn');
     }),
   );
