@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { playwright } from '@vitest/browser-playwright';
 import type { Plugin } from 'vite';
 import { defineConfig } from 'vitest/config';
-import { browserPath } from './host/browser.ts';
 import { surroundings } from './host/plugin.ts';
+import { browserPath } from './scripts/browser.ts';
 
 /** Replaces `<!-- include path -->` in a page by that file, and reloads the page when such a file changes. */
 function htmlIncludes(): Plugin {

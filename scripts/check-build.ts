@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright';
 import { preview } from 'vite';
-import { browserPath } from '../host/browser.ts';
+import { browserPath } from './browser.ts';
 
 /** Opens the built app as a browser does and as the phone's shell does: from local files. */
 const server = await preview({ preview: { port: 0 }, logLevel: 'error' });

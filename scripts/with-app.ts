@@ -1,6 +1,6 @@
 import { chromium, type Page } from 'playwright';
 import { createServer } from 'vite';
-import { browserPath } from '../host/browser.ts';
+import { browserPath } from './browser.ts';
 
 /** Serves the app for a while and opens it in Chromium, as large as a phone. */
 export async function withApp<Result>(use: (page: Page) => Promise<Result>): Promise<Result> {

@@ -59,7 +59,7 @@ function controls({ code, settings, passthrough }: BoxState) {
   const fault = (text: string, on: boolean, settingsOf: (on: boolean) => Partial<BoxSettings>) => html`
     <label>${text}<input type="checkbox" .checked=${on} @change=${() => tell(settingsOf(!on))}></label>`;
   const lay = ({ target }: Event) => {
-    board = { ...pegboard(Number((target as HTMLSelectElement).value)) };
+    board = pegboard(Number((target as HTMLSelectElement).value));
     layBoard();
   };
   return html`
