@@ -4,7 +4,7 @@ import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { _bdRender } from './board.ts';
-import { numberStepper } from './number-stepper.ts';
+import { numberRow } from './number-row.ts';
 import { _bdLoadSettings, _bdSaveSettings, _bdSet, MOST_REST_SEC, MOST_WORK_MIN } from './settings.ts';
 
 let reminder: ReturnType<typeof setTimeout> | undefined;
@@ -48,14 +48,8 @@ function showSettings(): void {
     <h2 class="section">护眼提醒</h2>
     <div class="list">
       ${switchRow('定时休息提醒', eyeOn, () => change({ eyeOn: !eyeOn }), 'bdSetEye')}
-      <div class="row">
-        提醒间隔（分钟）
-        ${numberStepper(eyeWorkMin, 1, MOST_WORK_MIN, (value) => change({ eyeWorkMin: value }), 'bdSetWorkV')}
-      </div>
-      <div class="row">
-        休息时长（秒）
-        ${numberStepper(eyeRestSec, 1, MOST_REST_SEC, (value) => change({ eyeRestSec: value }), 'bdSetRestV')}
-      </div>
+      ${numberRow('提醒间隔（分钟）', eyeWorkMin, [1, MOST_WORK_MIN], (value) => change({ eyeWorkMin: value }), 'bdSetWorkV')}
+      ${numberRow('休息时长（秒）', eyeRestSec, [1, MOST_REST_SEC], (value) => change({ eyeRestSec: value }), 'bdSetRestV')}
     </div>
     <p class="soft">设置会自动保存，返回拼豆页立即生效</p>`;
   render(content, byId('bdSettings', HTMLElement));

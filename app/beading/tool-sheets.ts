@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { dots, switchRow } from '../shell/controls.ts';
 import { _bdBlocks } from './board-geometry.ts';
 import { toggle } from './flow.ts';
-import { numberStepper } from './number-stepper.ts';
+import { numberRow } from './number-row.ts';
 import type { BeadingGuide, MarkMode } from './session.ts';
 
 export interface SheetActions {
@@ -14,8 +14,10 @@ export interface SheetActions {
 const LINE_COLORS = ['#ef4444', '#3b82f6', '#22c55e', '#1f2328'];
 
 export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
-  const number = (field: 'dash' | 'solid' | 'offX' | 'offY', least: number, most: number) =>
-    numberStepper(guide[field], least, most, (value) => change(() => (guide[field] = value)));
+  const gap = (text: string, field: 'dash' | 'solid') =>
+    numberRow(text, guide[field], [1, 20], (value) => change(() => (guide[field] = value)));
+  const offset = (text: string, field: 'offX' | 'offY') =>
+    numberRow(text, guide[field], [-9, 9], (value) => change(() => (guide[field] = value)));
   return html`
     <div class="body">
       <div>
@@ -26,13 +28,13 @@ export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: Shee
       </div>
       <h3 class="section">定位线间隔</h3>
       <div>
-        <div class="row">虚线间隔${number('dash', 1, 20)}</div>
-        <div class="row">实线间隔${number('solid', 1, 20)}</div>
+        ${gap('虚线间隔', 'dash')}
+        ${gap('实线间隔', 'solid')}
       </div>
       <h3 class="section">定位线起始位置</h3>
       <div>
-        <div class="row">横向偏移${number('offX', -9, 9)}</div>
-        <div class="row">纵向偏移${number('offY', -9, 9)}</div>
+        ${offset('横向偏移', 'offX')}
+        ${offset('纵向偏移', 'offY')}
       </div>
       <label class="section" for="bdGWidth">线条粗细<small class="num">${guide.width}x</small></label>
       <input
@@ -73,8 +75,8 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
       <div class="options">${BLOCK_SIZES.map(preset)}</div>
       <h3 class="section">块宽 / 块高（格）</h3>
       <div>
-        <div class="row">块宽${numberStepper(block.bw, 4, gw, (bw) => resize({ bw }))}</div>
-        <div class="row">块高${numberStepper(block.bh, 4, gh, (bh) => resize({ bh }))}</div>
+        ${numberRow('块宽', block.bw, [4, gw], (bw) => resize({ bw }))}
+        ${numberRow('块高', block.bh, [4, gh], (bh) => resize({ bh }))}
       </div>
       <h3 class="section">方向</h3>
       <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>

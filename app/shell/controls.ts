@@ -18,6 +18,14 @@ export const stepper = (
     <button aria-label="加" @click=${() => step(1)}>＋</button>
   </span>`;
 
+export const stepperRow = (
+  text: string,
+  value: unknown,
+  step: (direction: 1 | -1) => void,
+  id?: string,
+): TemplateResult => html`
+  <div class="row" role="group" aria-label=${text}>${text}${stepper(value, step, id)}</div>`;
+
 /** Colours to choose from. */
 export const dots = (colors: string[], chosen: string, pick: (color: string) => void): TemplateResult => html`
   <div class="dots">

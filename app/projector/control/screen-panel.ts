@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { dots, stepper, switchRow } from '../../shell/controls.ts';
-import { chip, PRESETS, type Range, slider, stepperRow } from './fields.ts';
+import { dots, stepper, stepperRow, switchRow } from '../../shell/controls.ts';
+import { chip, PRESETS, type Range, slider } from './fields.ts';
 import { changed, S } from './projection.ts';
 import { clamp, type ScreenSettings, type Turn } from './state.ts';
 
