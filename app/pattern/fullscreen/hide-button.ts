@@ -1,12 +1,7 @@
 import { byId } from '../../shell/dom.ts';
 import { bindDragButton } from '../../shell/drag-button.ts';
 import type { Size } from './fit.ts';
-import {
-  areControlsHidden,
-  getHideBtnTargets,
-  hideAllPerlerButtons,
-  showAllPerlerButtons,
-} from './panels.ts';
+import { areControlsHidden, getHideBtnTargets, setHidden, showAllPerlerButtons } from './panels.ts';
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
 
@@ -37,7 +32,6 @@ function place(button: HTMLElement, left: number, top: number): void {
 }
 
 function autoAdjustHideBtn(): void {
-  if (areControlsHidden()) return;
   const button = byId('perlerHideBtn', HTMLElement);
   const panels = [...getHideBtnTargets(), byId('bottomTabBar', HTMLElement)]
     .map((panel) => panel.getBoundingClientRect())
@@ -47,12 +41,10 @@ function autoAdjustHideBtn(): void {
 }
 
 function toggleControls(): void {
-  if (!areControlsHidden()) {
-    hideAllPerlerButtons();
-    return;
-  }
-  showAllPerlerButtons();
-  setTimeout(autoAdjustHideBtn, 50);
+  if (areControlsHidden()) {
+    showAllPerlerButtons();
+    autoAdjustHideBtn();
+  } else setHidden(true);
 }
 
 /** A press hides or shows the controls; a drag moves the button out of the way. */

@@ -13,10 +13,6 @@ export function getHideBtnTargets(): HTMLElement[] {
     .filter((target) => target !== null);
 }
 
-export function hideAllPerlerButtons(): void {
-  setHidden(true);
-}
-
 /** Shows all controls, and of the panels the one that belongs to the picture. */
 export function showAllPerlerButtons(): void {
   setHidden(false);
@@ -37,6 +33,7 @@ export function choosePerlerPanels(): void {
 
 export const areControlsHidden = (): boolean => hideButton().classList.contains('hidden-state');
 
+/** Hides or shows all controls but the button that does so. */
 export function setHidden(hidden: boolean): void {
   for (const target of getHideBtnTargets()) target.classList.toggle('perler-hidden', hidden);
   const button = hideButton();
