@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openApp } from '../shell/testing.ts';
-import { albumPickAsFileWithUri, startAlbumPicker } from './album-picker.ts';
+import { albumPickAsFile, startAlbumPicker } from './album-picker.ts';
 
 const phone = (settings: object) =>
   fetch('/api/phone/picker/settings', { method: 'PATCH', body: JSON.stringify(settings) });
@@ -44,7 +44,7 @@ test('a picked address becomes a picture file', async () => {
   const read = (uri: string) => {
     window.openAlbumPicker = (onPicked) => onPicked(uri);
     return new Promise<string>((resolve) =>
-      albumPickAsFileWithUri((file) => resolve(file ? `${file.name} ${file.type}` : 'nothing')),
+      albumPickAsFile((file) => resolve(file ? `${file.name} ${file.type}` : 'nothing')),
     );
   };
   expect(await read('/icon.svg?.PNG')).toBe('album.png image/png');

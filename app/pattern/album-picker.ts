@@ -48,13 +48,11 @@ function __apCache(fileUri: string | null | undefined): void {
   else _apFail('图片加载失败，请换一张试试');
 }
 
-/** Picks a picture from the phone's album as a file; null when none was picked or it can't be read. */
-export function albumPickAsFile(onFile: (file: File | null) => void): void {
-  albumPickAsFileWithUri(onFile);
-}
-
-/** The same, with the picture's address, for requests that the native shell makes itself. */
-export function albumPickAsFileWithUri(onFile: (file: File | null, uri: string | null) => void): void {
+/**
+ * Picks a picture from the phone's album as a file, with its address for requests that the native shell makes itself.
+ * Null when none was picked or it can't be read.
+ */
+export function albumPickAsFile(onFile: (file: File | null, uri: string | null) => void): void {
   window.openAlbumPicker?.(async (uri) => {
     const file = uri ? await _uriToFile(uri) : null;
     if (uri && !file) alert('图片读取失败，请重试');

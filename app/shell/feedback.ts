@@ -25,7 +25,7 @@ export function openArea(open: (() => void) | undefined): void {
 }
 
 /** Shows the shared bottom sheet with this content, in place of what it held before. */
-export function openSheet(...content: (TemplateResult | Node)[]): void {
+export function openSheet(content: TemplateResult): void {
   render(content, byId('mySheet', HTMLDivElement));
   openLayer('myOverlay');
 }

@@ -23,7 +23,7 @@ export interface NativeBridges {
   RecognizePick?: { pickImage(callback: NativeCallback): void };
   AppVersionBridge?: { getVersionInfo(): string };
   OtaBridge?: {
-    check(callback: NativeCallback): void;
+    check?(callback: NativeCallback): void;
     downloadAndInstall(callback: NativeCallback): void;
   };
   /** Reads remote texts that a page opened from local files may not ask for itself. */

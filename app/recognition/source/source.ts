@@ -1,4 +1,4 @@
-import { albumPickAsFileWithUri } from '../../pattern/album-picker.ts';
+import { albumPickAsFile } from '../../pattern/album-picker.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -29,7 +29,7 @@ const SOURCES: Record<string, () => void> = {
     else alert('云端识别尚未配置\n请先部署 appGateway 云函数并开通 HTTP 访问服务');
   },
   local: () => {
-    albumPickAsFileWithUri((file, uri) => {
+    albumPickAsFile((file, uri) => {
       if (file) services.startManualAlignFromFile?.(file, uri);
     });
   },
