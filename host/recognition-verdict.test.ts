@@ -5,7 +5,7 @@ import type { ReadChart } from '../lane/driver/result.ts';
 import type { RecognitionRun } from '../lane/driver/state.ts';
 import { judge } from './recognition-verdict.ts';
 
-type Kind = 'read' | 'guessed' | 'missed' | 'crossed out' | 'paper';
+type Kind = 'read' | 'guessed' | 'missed' | 'taken for empty' | 'crossed out' | 'paper';
 
 /** A chart of one row of cells, as many of each kind as said. */
 function verdict(counts: Partial<Record<Kind, number>>) {
@@ -15,10 +15,13 @@ function verdict(counts: Partial<Record<Kind, number>>) {
     const margin = kind === 'read' ? 5 : 0.2;
     logitStore.L[i * 16] = margin;
     logitStore.N[i * 100] = margin;
-    logitStore.B[i] = kind === 'crossed out' ? 0.95 : 0;
+    logitStore.B[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
   }
   const grid = kinds.map((kind) => (kind === 'read' || kind === 'guessed' ? 'A0' : null));
-  const cells = kinds.map((kind, i) => (kind === 'paper' ? emptyCell() : inkedCell(i)));
+  const cells = kinds.map((kind, i) => {
+    if (kind === 'paper') return emptyCell();
+    return inkedCell(i, kind === 'crossed out' ? [250, 250, 250] : [200, 60, 60]);
+  });
   const answer = { ok: true, cols: kinds.length, rows: 1, grid } as ReadChart;
   return judge({ answer, run: { cells, logitStore } as unknown as RecognitionRun });
 }
@@ -35,6 +38,10 @@ test.each<[Partial<Record<Kind, number>>, object]>([
   [
     { read: 97, missed: 3 },
     { unreadN: 3, readFailed: true, canReviewPartial: true },
+  ],
+  [
+    { read: 10, 'taken for empty': 30, paper: 60 },
+    { unreadN: 30, readFailed: true, canReviewPartial: false },
   ],
   [
     { read: 70, guessed: 30 },

@@ -1,6 +1,8 @@
+import { distance, middleColour } from '../lane/cells/clean-up.ts';
 import { isBlank } from '../lane/cells/crop.ts';
 import { readMargin } from '../lane/cells/logits.ts';
 import type { CellCodes } from '../lane/cells/read.ts';
+import { cellMedian } from '../lane/colour/stats.ts';
 import type { RecognitionResult } from '../lane/driver/result.ts';
 import type { RecognitionRun } from '../lane/driver/state.ts';
 
@@ -29,8 +31,10 @@ export type Answer = (Failure | RecognitionResult | (RecognitionResult & Verdict
 const VERSION = '1';
 /** A code that leads the next best by less is a guess. */
 const MIN_MARGIN = 0.5;
-/** A cell that the model finds as surely empty holds no bead, whatever is drawn there. */
+/** A cell that the model finds as surely empty holds no bead, whatever is drawn there … */
 const SURELY_EMPTY = 0.9;
+/** … unless its colour is this far from that of the others: then the print was too askew or blurred to be seen. */
+const OTHER_COLOUR = 80;
 const MAX_UNREAD = 0.02;
 const MAX_UNREAD_FOR_REVIEW = 0.25;
 /** A photograph of something else has cells that look like a code now and then, but hardly any. */
@@ -70,6 +74,13 @@ const isGuess = ({ logitStore }: RecognitionRun, cell: number): boolean =>
   logitStore !== null && readMargin(logitStore.L, logitStore.N, cell) < MIN_MARGIN;
 
 function unreadCells({ cells, logitStore }: RecognitionRun, grid: CellCodes): number[] {
-  const surelyEmpty = (cell: number) => logitStore !== null && logitStore.B[cell] >= SURELY_EMPTY;
-  return [...grid.keys()].filter((i) => !grid[i] && !surelyEmpty(i) && !isBlank(cells[i]));
+  const empty = [...grid.keys()]
+    .filter((i) => !grid[i])
+    .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logitStore?.B[i] ?? 0 }));
+  const ground = middleColour(empty.map(({ colour }) => colour));
+  const isSurelyEmpty = ({ colour, blank }: (typeof empty)[number]): boolean =>
+    blank >= SURELY_EMPTY && distance(colour, ground) < OTHER_COLOUR;
+  return empty
+    .filter((cell) => !isSurelyEmpty(cell) && !isBlank(cells[cell.i], cell.colour))
+    .map(({ i }) => i);
 }

@@ -18,9 +18,9 @@ type Buckets = ReadonlyMap<string, Bucket>;
 
 const PAPER: Rgb = [245, 245, 245];
 
-const distance = (a: Rgb, b: Rgb): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
+export const distance = (a: Rgb, b: Rgb): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
 
-const middleColour = (colours: readonly Rgb[]): Rgb => [
+export const middleColour = (colours: readonly Rgb[]): Rgb => [
   median(colours.map((colour) => colour[0])),
   median(colours.map((colour) => colour[1])),
   median(colours.map((colour) => colour[2])),
