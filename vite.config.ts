@@ -44,15 +44,17 @@ export default defineConfig({
     rolldownOptions: { output: { format: 'iife' } },
   },
   test: {
+    // Charts are read and pages loaded for real, also on machines with little to spare.
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
     projects: [
       {
         extends: true,
         test: {
           name: 'node',
-          include: ['{app,host,lane,m0,training}/**/*.test.ts'],
+          include: ['{app,host,lane,training}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           pool: 'forks',
-          testTimeout: 60_000, // charts are read for real, also on machines with little to spare
           execArgv: ['--import', 'tsx'],
           experimental: { viteModuleRunner: false, nodeLoader: false },
         },

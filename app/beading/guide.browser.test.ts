@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { inPage, openApp, touch } from '../shell/testing.ts';
+import { eventually, inPage, openApp, touch } from '../shell/testing.ts';
 
 const app = await openApp('beading');
 const { find, press, load } = inPage(app);
@@ -38,7 +38,7 @@ const chooseMarking = (row: number) => {
 beforeEach(async () => {
   localStorage.clear();
   openGuide();
-  await vi.waitFor(() => expect(session._bd.fitScale).toBeGreaterThan(1));
+  await eventually(() => expect(session._bd.fitScale).toBeGreaterThan(1));
 });
 
 test('the colours are beaded one after the other, in the order that the user gives them', () => {
@@ -172,8 +172,8 @@ test('a page reloaded in the middle of the work loses no tick', async () => {
   );
   app.location.reload();
   await reloaded;
-  await vi.waitFor(() => press('#myDrawingsGrid .work'));
-  const { _bd } = await vi.waitFor(async () => {
+  await eventually(() => press('#myDrawingsGrid .work'));
+  const { _bd } = await eventually(async () => {
     expect(find('#bdPage').className).toContain('active');
     return load<typeof import('./session.ts')>('/app/beading/session.ts');
   });

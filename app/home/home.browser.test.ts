@@ -1,9 +1,8 @@
-import { expect, test, vi } from 'vitest';
-import { inPage, openApp } from '../shell/testing.ts';
+import { expect, test } from 'vitest';
+import { eventually, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('home');
-const { find } = inPage(app);
-const album = () => find('#phoneAlbum');
+const { find, press } = inPage(app);
 const marked = () => [...find('#hv2BnDots').children].findIndex((dot) => dot.className === 'on');
 
 function swipe(distance: number): void {
@@ -14,7 +13,7 @@ function swipe(distance: number): void {
 }
 
 test("today's patterns follow a swipe, round and round", async () => {
-  await vi.waitFor(() => expect(marked()).toBe(0));
+  await eventually(() => expect(marked()).toBe(0));
   const last = find('#hv2BnDots').children.length - 1;
   expect(last).toBeGreaterThan(0);
   swipe(-40);
@@ -29,11 +28,11 @@ test("today's patterns follow a swipe, round and round", async () => {
 
 test('blank space takes a photo, but never on the home tab', async () => {
   find('#uploadArea').click();
-  expect(album()).toBeNull();
+  expect(find('#phoneAlbum')).toBeNull();
   find('[data-tab=discover]').click();
   find('#uploadArea').click();
-  await vi.waitFor(() => album().querySelector<HTMLElement>('[alt="cat.jpg"]')?.click());
-  await vi.waitFor(() => expect(find('#statSize').textContent).toMatch(/^32×/), 8000);
+  await eventually(() => press('#phoneAlbum [alt="cat.jpg"]'));
+  await eventually(() => expect(find('#statSize').textContent).toMatch(/^32×/));
 
   find('[data-tab=my]').click();
   expect(find('#photoUploadPanel').checkVisibility()).toBe(true);

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { openApp } from '../shell/testing.ts';
+import { eventually, openApp } from '../shell/testing.ts';
 import { albumPickAsFile, startAlbumPicker } from './album-picker.ts';
 
 const phone = (settings: object) =>
@@ -9,7 +9,7 @@ const app = await openApp('picker');
 const alerted = vi.spyOn(app, 'alert').mockImplementation(() => {});
 const pick = () => new Promise<string | null>((resolve) => app.openAlbumPicker?.(resolve));
 const choose = (choice: string) =>
-  vi.waitFor(() => (app.document.querySelector(`#phoneAlbum ${choice}`) as HTMLElement).click());
+  eventually(() => (app.document.querySelector(`#phoneAlbum ${choice}`) as HTMLElement).click());
 
 beforeEach(async () => {
   alerted.mockClear();

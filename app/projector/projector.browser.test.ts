@@ -2,13 +2,11 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import type { BoxState } from '../../host/projector-box/box.ts';
 import { FRAME_H, FRAME_W, lightOnTable, pegboard, pixelOnPeg } from '../../host/projector-box/light.ts';
 import { readableCanvas } from '../shell/picture.ts';
-import { inPage, openApp } from '../shell/testing.ts';
+import { eventually, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('projector');
 const BOX = '/api/projector-box/projector';
 const { find, openPhoto } = inPage(app);
-/** On a busy machine the road through page, server and box takes its time. */
-const eventually = <Result>(check: () => Result) => vi.waitFor(check, 8000);
 const isOpen = () => find('#pcPage').classList.contains('active');
 const boxState = async (): Promise<BoxState> => (await fetch(BOX)).json();
 const tellBox = (settings: object) =>

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { drawnPicture, openApp } from '../shell/testing.ts';
+import { drawnPicture, eventually, openApp } from '../shell/testing.ts';
 import type { RecognitionResult } from './types.ts';
 
 const CODES = ['A1', 'A1', 'B2', null];
@@ -38,7 +38,7 @@ async function recognise(result: RecognitionResult, uri = picture) {
   };
   find('#recognizePanel')?.click();
   find('[data-source=auto]').click();
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
   return records;
 }
 
@@ -51,7 +51,7 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
   const records = await recognise(READ);
   expect(text('#cgInfo')).toBe('4×1 网格 · 填充 0 格 · 2 色');
   const chart = find<HTMLCanvasElement>('#checkGridCanvas');
-  await vi.waitFor(() => expect(chart.width).toBeGreaterThan(300));
+  await eventually(() => expect(chart.width).toBeGreaterThan(300));
   find('#cgConfirm').click();
   expect(chart.width).toBe(0); // nothing of it is shown with the next one
   expect(text('#ccInfo')).toContain('1 色有差异请核对');
@@ -80,7 +80,7 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
 
 test('unread cells hold up the end until each is judged, and an undone judgement comes back', async () => {
   await recognise({ ...READ, ok: false, readFailed: true, canReviewPartial: true, unread: [3], unreadN: 1 });
-  await vi.waitFor(() => {
+  await eventually(() => {
     find('#cgConfirm').click();
     expect(isOpen('colorCheckPage')).toBe(true);
   });
@@ -108,5 +108,5 @@ test('a chart that could not be read says so, and a picture that is gone does no
   expect(app.alert).toHaveBeenCalledWith('自动识别失败：未能定位到网格\n可改用「上传图纸」手动流程');
 
   await recognise(READ, '/nowhere.png');
-  await vi.waitFor(() => expect(isOpen('colorCheckPage')).toBe(true));
+  await eventually(() => expect(isOpen('colorCheckPage')).toBe(true));
 });

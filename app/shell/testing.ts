@@ -23,10 +23,13 @@ export function inPage(app: Window & typeof globalThis) {
     /** Makes a photo of plain squares the pattern in the editor. */
     async openPhoto(rows: string[]): Promise<void> {
       chooseFile(find('#fileInput'), await drawnPicture(rows, 64));
-      await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'), 8000);
+      await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
     },
   };
 }
+
+/** Waits until `check` no longer throws: at once on an idle computer, much later on a busy one. */
+export const eventually = <Result>(check: () => Result) => vi.waitFor(check, 20_000);
 
 const COLORS = { r: '#FF0000', y: '#FFDD00', b: '#0000FF', k: '#000000', w: '#FFFFFF' };
 

@@ -21,18 +21,14 @@ test.each<[TestKind, number]>([
   ['clean', 1],
   ['typical', 40],
   ['small print', 40],
-])(
-  'a %s chart shows in every cell the bead that its truth names',
-  (kind, tolerance) => {
-    for (const chart of testCharts(1, kind)) {
-      const beads = chart.truth.codes.flatMap((code, cell) => (code ? [{ code, cell }] : []));
-      const right = beads.filter(
-        ({ code, cell }) => distance(beadColour(chart, cell), colourOf.get(code) as Rgb) <= tolerance,
-      );
-      expect(right.length / beads.length).toBeGreaterThan(0.98);
-      const counted = chart.truth.legend.reduce((sum, { count }) => sum + count, 0);
-      expect([0, beads.length]).toContain(counted);
-    }
-  },
-  30_000,
-);
+])('a %s chart shows in every cell the bead that its truth names', (kind, tolerance) => {
+  for (const chart of testCharts(1, kind)) {
+    const beads = chart.truth.codes.flatMap((code, cell) => (code ? [{ code, cell }] : []));
+    const right = beads.filter(
+      ({ code, cell }) => distance(beadColour(chart, cell), colourOf.get(code) as Rgb) <= tolerance,
+    );
+    expect(right.length / beads.length).toBeGreaterThan(0.98);
+    const counted = chart.truth.legend.reduce((sum, { count }) => sum + count, 0);
+    expect([0, beads.length]).toContain(counted);
+  }
+});

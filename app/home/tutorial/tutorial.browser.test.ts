@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { services } from '../../shell/services.ts';
+import { eventually } from '../../shell/testing.ts';
 import markup from './tutorial.html?raw';
 import { startTutorial } from './tutorial.ts';
 
@@ -23,7 +24,7 @@ test('the makers’ guide replaces the known one, stays for the next time, and b
   expect(cards().length).toBe(7);
   fetched.mockResolvedValue(Response.json(GUIDE));
   open();
-  await vi.waitFor(() => expect(cards().map((card) => card.textContent)).toEqual(['<b>新</b>', '']));
+  await eventually(() => expect(cards().map((card) => card.textContent)).toEqual(['<b>新</b>', '']));
   cards()[0].click();
   expect(document.getElementById('gdDetailScroll')?.textContent).toBe('<i>字</i>');
 

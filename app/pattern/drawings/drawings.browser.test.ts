@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { inPage, openApp } from '../../shell/testing.ts';
+import { eventually, inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('drawings');
 const { find, press, load } = inPage(app);
@@ -142,9 +142,9 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
   app.__appHandleBack?.();
   Object.assign(editor, { currentPixelData: null });
   services.showMyDrawingsPage?.();
-  await vi.waitFor(() => expect(findAll('#myDrawingsPageGrid .badge')).toHaveLength(1));
+  await eventually(() => expect(findAll('#myDrawingsPageGrid .badge')).toHaveLength(1));
   press('#myDrawingsPageGrid .work');
-  await vi.waitFor(() => expect(find('#bdPage').className).toContain('active'));
+  await eventually(() => expect(find('#bdPage').className).toContain('active'));
 
   expect(guide._bd.hexGrid[0]).toEqual([BLUE.hex, RED.hex, RED.hex]);
   expect([guide._bd.mirrored, [...guide._bd.mark.set], guide._bd.board]).toEqual([true, [0], 52]);
@@ -160,9 +160,9 @@ test('a picture opened from the My tab comes up on the home tab, where the canva
   press('#bdBack');
   services.switchTab?.('my');
   services.showMyDrawingsPage?.();
-  await vi.waitFor(() => expect(find('#myDrawingsPageGrid b').textContent).toBe(list[0].name.slice(8, -4)));
+  await eventually(() => expect(find('#myDrawingsPageGrid b').textContent).toBe(list[0].name.slice(8, -4)));
   press('#myDrawingsPageGrid .work');
-  await vi.waitFor(() => expect(app.document.body.className).toContain('has-canvas'));
+  await eventually(() => expect(app.document.body.className).toContain('has-canvas'));
   expect(app.document.body.className).toContain('home-tab');
   expect([editor.currentPixelData, find('#pixelCanvas').clientWidth > 0]).toEqual([null, true]);
   expect(find('#colorList').textContent).toBe('上传图片后显示颜色清单'); // not those of the last pattern
@@ -211,7 +211,7 @@ test('the page shows, finds and deletes drawings; the strip shows the latest thr
   press('#bdBack');
   services.showMyDrawingsPage?.();
   const cards = () => findAll('#myDrawingsPageGrid .work').length;
-  await vi.waitFor(() => expect(cards()).toBe(4));
+  await eventually(() => expect(cards()).toBe(4));
   expect(['Done', 'Doing', 'Todo', 'All'].map((id) => find(`#mdpSt${id}`).textContent)).toEqual([
     '0',
     '2',
@@ -223,7 +223,7 @@ test('the page shows, finds and deletes drawings; the strip shows the latest thr
   expect(cards()).toBe(2);
   press('#myDrawingsPageGrid .remove');
   expect(cards()).toBe(1); // at once, however many are still to be read anew
-  await vi.waitFor(() => expect(find('#myDrawingsMoreBtn').hidden).toBe(true));
+  await eventually(() => expect(find('#myDrawingsMoreBtn').hidden).toBe(true));
   press('[data-m=image]');
   expect(find('#myDrawingsPageGrid').textContent).toContain('这个筛选下还没有图纸');
 });

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { chooseFile, inPage, openApp } from '../../shell/testing.ts';
+import { chooseFile, eventually, inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('editor');
 const { find, openPhoto } = inPage(app);
@@ -26,14 +26,14 @@ test('a photo becomes a pattern that can be highlighted and converted again', as
 
   find<HTMLSelectElement>('#sizeSelect').value = '48';
   find('#sizeSelect').dispatchEvent(new Event('change'));
-  await vi.waitFor(() => expect(text('#statSize')).toBe('48×24 (12px)'));
+  await eventually(() => expect(text('#statSize')).toBe('48×24 (12px)'));
   expect(colourAt(6, 6)).toEqual([0x4e, 0x4e, 0x4e]);
   find('#clearHighlight').click();
   expect(colourAt(6, 6)).toEqual([255, 255, 255]);
 
   find<HTMLSelectElement>('#paletteSelect').value = '24';
   find('#paletteSelect').dispatchEvent(new Event('change'));
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
   expect(rows().map((row) => row.querySelector('b')?.textContent)).toContain('F5');
 });
 
@@ -41,7 +41,7 @@ test('a damaged picture is named at once and leaves the pattern as it was', asyn
   const alert = vi.spyOn(app, 'alert').mockImplementation(() => {});
   const before = text('#statSize');
   chooseFile(find('#fileInput'), new File(['no picture'], 'broken.png', { type: 'image/png' }));
-  await vi.waitFor(() => expect(alert).toHaveBeenCalledWith('图片加载失败，请换一张试试'));
+  await eventually(() => expect(alert).toHaveBeenCalledWith('图片加载失败，请换一张试试'));
   expect(find('#loadingOverlay').className).not.toContain('visible');
   expect(text('#statSize')).toBe(before);
 });

@@ -1,5 +1,5 @@
-import { beforeAll, expect, test, vi } from 'vitest';
-import { chooseFile, drag, drawnPicture, inPage, openApp } from '../../shell/testing.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { chooseFile, drag, drawnPicture, eventually, inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('tools');
 const { find, press, openPhoto } = inPage(app);
@@ -73,7 +73,7 @@ test('fifty changes can be undone, and none of them in the next pattern', async 
 
   pressIn('A14', '[title=合并至最近色]');
   find('#sizeSelect').dispatchEvent(new Event('change'));
-  await vi.waitFor(() => expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']));
+  await eventually(() => expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']));
   press('#retainBtn');
   expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
 });
@@ -82,13 +82,13 @@ test('a pixel picture is read block by block and shows what is edited', async ()
   const rows = Array.from({ length: 16 }, (_, y) => (y % 2 ? 'wk' : 'kr').repeat(8));
   const picture = await drawnPicture(rows, 5);
   chooseFile(find('#pixelFileInput'), picture);
-  await vi.waitFor(() => expect(colours()).toEqual(['H7 128', 'A14 64', 'T1 64']));
+  await eventually(() => expect(colours()).toEqual(['H7 128', 'A14 64', 'T1 64']));
   expect(getComputedStyle(find('#basicSettings')).display).toBe('none');
   const canvas = find<HTMLCanvasElement>('#pixelCanvas');
   expect([canvas.width, canvas.height]).toEqual([80, 80]);
 
   press('#eraserBtn');
-  await vi.waitFor(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
   await drag(cell(0, 0), cell(1, 0));
   expect(colours()).toEqual(['H7 127', 'T1 64', 'A14 63']);
   expect([...(canvas.getContext('2d')?.getImageData(7, 2, 1, 1).data ?? [])]).toEqual([255, 255, 255, 255]);

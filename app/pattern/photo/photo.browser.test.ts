@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { drag, inPage, openApp } from '../../shell/testing.ts';
+import { drag, eventually, inPage, openApp } from '../../shell/testing.ts';
 
 const app = await openApp('photo');
 const { find, press } = inPage(app);
@@ -25,27 +25,24 @@ test('a picture from the album becomes a pattern that follows the chosen size, b
   for (const button of ['#phToolSave', '#phToolShare', '#phCalcBtn']) press(button);
   expect(toasts()).toEqual(Array(3).fill('请先选择图片'));
   press('#phChooseBtn');
-  await vi.waitFor(() => press('#phoneAlbum [alt="cat.jpg"]'));
-  await vi.waitFor(
-    () => expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']),
-    5000,
-  );
+  await eventually(() => press('#phoneAlbum [alt="cat.jpg"]'));
+  await eventually(() => expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']));
 
   press('[data-pick=brand]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[2].click();
   expect(text('#phBrandVal')).toBe('Hama');
-  await vi.waitFor(() => expect(rows()[0]?.[0]).toMatch(/^H\d/), 5000);
+  await eventually(() => expect(rows()[0]?.[0]).toMatch(/^H\d/));
   press('[data-pick=size]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[4].click();
   press('#phToolSave'); // or the pattern of the size before would be saved
   expect(toasts().at(-1)).toBe('像素稿生成中，请稍候再点');
-  await vi.waitFor(() => expect(text('#phStatSize')).toBe('64×64'), 5000);
+  await eventually(() => expect(text('#phStatSize')).toBe('64×64'));
 });
 
 test('a finger paints on the preview, and the whole touch is undone at once', async () => {
   press('[data-pick=size]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[0].click();
-  await vi.waitFor(() => expect(text('#phStatTotal')).toBe('256粒'), 5000);
+  await eventually(() => expect(text('#phStatTotal')).toBe('256粒'));
   const before = rows();
   const { left, top } = find('#phEditFab').getBoundingClientRect();
   await drag([left + 20, top + 20], [left, top + 20], [left - 20, top + 20]);
@@ -82,9 +79,9 @@ test('sharing exports the drawing that it saved, and nothing when saving fails',
 test('the way back leads to the clean home, and the next visit starts afresh', async () => {
   press('#photoPageBack');
   expect(app.document.body.className).not.toContain('has-canvas');
-  await vi.waitFor(() => {
+  await eventually(() => {
     press('#photoUploadPanel');
     expect(find('#photoPage').className).toContain('open');
-  }, 2000);
+  });
   expect([find('#phEmptyCard').hidden, text('#phStatTotal')]).toEqual([false, '—']);
 });

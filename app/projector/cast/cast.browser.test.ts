@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { inPage, openApp } from '../../shell/testing.ts';
+import { expect, test } from 'vitest';
+import { eventually, inPage, openApp } from '../../shell/testing.ts';
 
 test('another screen shows the canvas until the phone stops casting', async () => {
   const app = await openApp('cast');
@@ -15,10 +15,7 @@ test('another screen shows the canvas until the phone stops casting', async () =
   screen.contentWindow?.__onCastDiscovered?.(address);
   await openPhoto(['wr']);
   const canvas = screen.contentDocument?.querySelector('canvas') as HTMLCanvasElement;
-  await vi.waitFor(
-    () => expect([canvas.hidden, canvas.width, canvas.height]).toEqual([false, 448, 224]),
-    5000,
-  );
+  await eventually(() => expect([canvas.hidden, canvas.width, canvas.height]).toEqual([false, 448, 224]));
 
   press('#castStopBtn');
   expect([find('#castBar').hidden, find('#castBtn').textContent]).toEqual([true, '📺 投屏']);

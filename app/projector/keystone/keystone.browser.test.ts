@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest';
-import { drag, inPage, openApp } from '../../shell/testing.ts';
+import { expect, test } from 'vitest';
+import { drag, eventually, inPage, openApp } from '../../shell/testing.ts';
 
 const box = '/api/projector-box/keystone';
 
@@ -36,7 +36,7 @@ test('the box shows the picture on the corners that the user has dragged', async
 
   const { frames } = await (await fetch(box)).json();
   press('#projectBtn');
-  await vi.waitFor(async () => expect((await (await fetch(box)).json()).frames).toBe(frames + 1));
+  await eventually(async () => expect((await (await fetch(box)).json()).frames).toBe(frames + 1));
   const frame = await createImageBitmap(await (await fetch(`${box}/frame`)).blob());
   expect([frame.width, frame.height]).toEqual([Math.round(shown.width), Math.round(shown.height)]);
 
