@@ -47,6 +47,8 @@ export default defineConfig({
     // Charts are read and pages loaded for real, also on machines with little to spare.
     testTimeout: 60_000,
     hookTimeout: 60_000,
+    slowTestThreshold: 10_000,
+    onConsoleLog: (text) => !text.includes('Lit is in dev mode'),
     projects: [
       {
         extends: true,
@@ -55,6 +57,9 @@ export default defineConfig({
           include: ['{app,host,lane,training}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           pool: 'forks',
+          isolate: false, // a process for each file takes as long as the tests
+          restoreMocks: true,
+          unstubGlobals: true,
           execArgv: ['--import', 'tsx'],
           experimental: { viteModuleRunner: false, nodeLoader: false },
         },
