@@ -1,3 +1,4 @@
+import { rescueLegible } from '../../cells/clean-up.ts';
 import { cropCellN, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
@@ -35,6 +36,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   Object.assign(run, read);
   run.loc = loc;
   if (!run.geomOverride && !loc.rulerFixed) cutForeignLines(run, doubtful);
+  if (run.logitStore) rescueLegible(run.codes, run.logitStore);
   run.t = trimLegend(ctx, run.codes, run.loc.cols, run.loc.rows);
 }
 
