@@ -74,12 +74,12 @@ test('a ruler’s numbers read as beads are emptied at the edge, the same colour
   expect([read.codes[0], read.codes[21]]).toEqual([null, 'A1']);
 });
 
-/** A grid of 10 columns from one letter per row: "#" full, "2" two codes of its own, "=" two beads, "." empty. */
+/** A grid of 10 columns from one letter per row: "#" full, "2" two codes of its own, "9" nine, "=" two beads, "." empty. */
 const grid = (rows: string): CellCodes =>
   [...rows].flatMap((row, y) =>
     Array.from({ length: 10 }, (_, x) => {
       if (row === '#' || (row === '=' && x < 2)) return 'A1';
-      return row === '2' && x < 2 ? `${'BC'[x]}${y}` : null;
+      return x < Number(row) ? `${'BCDEFGHMP'[x]}${y}` : null;
     }),
   );
 
@@ -92,6 +92,7 @@ test.each([
   ['a gap of two rows is part of the picture', `${'#'.repeat(25)}..222`, 30],
   ['many beads below a gap are part of the picture', `${'#'.repeat(20)}.${'#'.repeat(9)}`, 30],
   ['a foot of few beads below a gap is part of the picture', `${'#'.repeat(26)}.===`, 30],
+  ['a foot of few of the picture’s codes is part of it', `${'#'.repeat(26)}9.22`, 30],
   ['an empty last row stays', `${'#'.repeat(29)}.`, 30],
   ['one row below a gap is no legend', `${'#'.repeat(28)}.2`, 30],
 ])('%s', (_, rows, kept) => {

@@ -7,6 +7,8 @@ export const MAX_LEGEND_ROWS = 24;
 
 /** A legend’s block may reach over two cells. */
 const MAX_REPEATS = 2;
+/** The lattice may have caught only part of a legend, which names all of the pattern's codes. */
+const MIN_NAMED = 0.5;
 
 /** The grid that a run works on from its cell read to its answer. */
 export interface TrimmedGrid {
@@ -39,7 +41,7 @@ export function trimLegend(
 /**
  * The empty row between a pattern and a legend below it, or null. A gap inside a picture looks much the same, so only
  * a single empty row in the lower half counts, and only when what would go with it is small and, like a legend, hardly
- * names a code twice.
+ * names a code twice, yet many of the pattern's.
  */
 export function legendGap(codes: CellCodes, cols: number, rows: number): number | null {
   const filled = Array.from(
@@ -52,10 +54,14 @@ export function legendGap(codes: CellCodes, cols: number, rows: number): number 
     const below = filled.slice(row);
     const above = sum(filled.slice(0, row));
     if (below.filter(Boolean).length < 2 || sum(below) > Math.max(60, 0.03 * above)) continue;
-    const named = codes.slice(row * cols, rows * cols).filter((code) => code !== null);
-    if (new Set(named.map(codeKey)).size * MAX_REPEATS >= named.length) return row;
+    const named = countCodes(codes.slice(row * cols, rows * cols));
+    const used = countCodes(codes.slice(0, row * cols));
+    if (named * MAX_REPEATS >= sum(below) && named >= MIN_NAMED * used) return row;
   }
   return null;
 }
+
+const countCodes = (codes: CellCodes): number =>
+  new Set(codes.flatMap((code) => (code ? [codeKey(code)] : []))).size;
 
 const sum = (counts: number[]): number => counts.reduce((total, count) => total + count, 0);
