@@ -37,9 +37,6 @@ export default defineConfig({
   base: './',
   plugins: [htmlIncludes(), classicScripts(), surroundings()],
   build: {
-    assetsInlineLimit: 4096,
-    chunkSizeWarningLimit: 2000,
-    modulePreload: false,
     cssCodeSplit: false, // else a classic script would bring the styles, too late for the first picture
     rolldownOptions: { output: { format: 'iife' } },
   },
