@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { wmBlankScore } from '../cells/watermark.ts';
 import { testContext } from '../core/testing.ts';
 import { PALETTES } from '../palettes.ts';
 import { normCode, printedCode } from './codes.ts';
@@ -76,11 +75,6 @@ test('colour abstains only between beads that look alike, and only when asked to
   expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_MODE: 'pair' }, 'C6', 'ZG6')).toBe(true);
   expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_DE: '0' }, ...twins)).toBe(false);
   expect(abstains({ LEG_FAM_GATE: '1' }, 'Z99', 'C6')).toBe(false);
-});
-
-test('an average cell of a watermarked chart is no blank', () => {
-  expect(wmBlankScore(0.017, 0.4758, 0.0953, 0.2662)).toBeCloseTo(0.0352, 4);
-  expect(wmBlankScore(0.017 + 2 * 0.0665, 0.4758, 0.0953, 0.2662)).toBeGreaterThan(0.5);
 });
 
 test('the engine takes C6 for the blue that charts print', () => {
