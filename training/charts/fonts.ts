@@ -20,7 +20,7 @@ const HELD_OUT = /manrope|comic|^free/i;
 const file = (path: string): string => fileURLToPath(import.meta.resolve(`@fontsource/${path}`));
 
 /** Registers a font file under a name of its own, since files often disagree about family and weight. */
-export function registerFace(path: string, family: string, weight: number): Face {
+function registerFace(path: string, family: string, weight: number): Face {
   const name = `${family} ${weight}`;
   if (!GlobalFonts.has(name)) GlobalFonts.registerFromPath(path, name);
   return { family: name, weight: 400 };

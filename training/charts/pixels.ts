@@ -15,7 +15,7 @@ export function pixelsOf(ctx: SKRSContext2D): PixelImage {
   return { rgb, w, h };
 }
 
-export function canvasOf({ rgb, w, h }: PixelImage) {
+function canvasOf({ rgb, w, h }: PixelImage) {
   const canvas = createCanvas(w, h);
   const ctx = canvas.getContext('2d');
   const pixels = ctx.createImageData(w, h);
@@ -28,9 +28,6 @@ export function canvasOf({ rgb, w, h }: PixelImage) {
   ctx.putImageData(pixels, 0, 0);
   return canvas;
 }
-
-/** The picture as a file that the engine can be given. */
-export const pngOf = (picture: PixelImage): Uint8Array => canvasOf(picture).encodeSync('png');
 
 /** What is left of a picture after it was saved as JPEG; `quality` goes up to 100. */
 export const recompress = (picture: PixelImage, quality: number): PixelImage =>

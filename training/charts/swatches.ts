@@ -24,7 +24,7 @@ function shuffledBeads(random: Random): Bead[] {
 }
 
 /** A small chart in which every cell is another code: as much to learn as a page full of figures. */
-export function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
+function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
   const cols = random.whole(10, 16);
   const rows = random.whole(10, 16);
   const look = chooseLook(random, faces, {

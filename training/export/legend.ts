@@ -1,5 +1,6 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { testContext } from '../../lane/core/testing.ts';
+import { whiteCell } from '../../lane/glyph/cells.ts';
 import type { InkMask } from '../../lane/glyph/ink.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
 import { findCode } from '../../lane/legend/code-cell.ts';
@@ -58,7 +59,7 @@ function* partsOf(random: Random, mask: InkMask, glyphs: readonly number[], { le
 
 /** Without ink the scanner takes the model's best code all the same: let it be one that exists. */
 const INKLESS: readonly [CellPatch, CellLabel] = [
-  new Uint8Array(32 * 32 * 3).fill(255),
+  whiteCell(),
   { kind: 'inkless', letter: LETTERS.indexOf('H'), number: 7 },
 ];
 

@@ -1,5 +1,4 @@
 import { cropCells, isPlain } from '../../lane/cells/crop.ts';
-import { readMargin } from '../../lane/cells/logits.ts';
 import { blankProbability, codeOf, scoreCells } from '../../lane/cells/model.ts';
 import { normCode } from '../../lane/colour/codes.ts';
 import { CELL, cellMedian } from '../../lane/colour/stats.ts';
@@ -14,27 +13,13 @@ export interface CellFigures {
   lost: number;
   /** Codes that could get lost on a watermarked chart. */
   doubtful: number;
-  /** Wrong by so much that nothing later questions the read. */
-  surelyWrong: number;
   empty: number;
   /** Empty cells that were left empty. */
   leftEmpty: number;
 }
 
-export const NO_CELLS: CellFigures = {
-  codes: 0,
-  right: 0,
-  lost: 0,
-  doubtful: 0,
-  surelyWrong: 0,
-  empty: 0,
-  leftEmpty: 0,
-};
-
-const SURE_MARGIN = 3;
-
 export async function measureCells(model: ModelSession, { picture, truth }: Chart): Promise<CellFigures> {
-  const figures = { ...NO_CELLS };
+  const figures = { codes: 0, right: 0, lost: 0, doubtful: 0, empty: 0, leftEmpty: 0 };
   if (!truth.print) return figures;
   const { print, codes } = truth;
   const patches = cropCells(picture.rgb, picture.w, picture.h, truth.lattice);
@@ -54,9 +39,7 @@ export async function measureCells(model: ModelSession, { picture, truth }: Char
         if (blank >= 0.5) figures.leftEmpty++;
       } else if (legibility(print, code) >= 1) {
         figures.codes++;
-        const right = normCode(codeOf(scores, j)) === code;
-        if (right) figures.right++;
-        else if (readMargin(scores.letter, scores.num, j) >= SURE_MARGIN) figures.surelyWrong++;
+        if (normCode(codeOf(scores, j)) === code) figures.right++;
         if (blank >= 0.5) figures.lost++;
         if (blank >= 0.02) figures.doubtful++;
       }

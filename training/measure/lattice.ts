@@ -19,8 +19,6 @@ export interface LatticeFigures {
   near: number;
 }
 
-export const NO_LATTICES: LatticeFigures = { charts: 0, exact: 0, near: 0 };
-
 /** How far each side of the grid was missed, in cells. */
 const slips = (found: GridGeometry, truth: GridGeometry): number[] => [
   (found.originX - truth.originX) / truth.pitchX,
