@@ -1,4 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas';
+import type { GridGeometry } from '../../lane/image/types.ts';
 import { drawCells, edge, lineCentre } from './cells.ts';
 import { css } from './colours.ts';
 import { cssFont } from './fonts.ts';
@@ -53,16 +54,12 @@ function chooseTitle(random: Random, look: Look, beads: readonly CountedBead[]):
   ]);
 }
 
-/** Draws one page as an app exports it. */
-export function drawPage(random: Random, look: Look, pattern = placePattern(random, look)): Chart {
-  const beads = countBeads(look, pattern);
-  if (random.chance(0.7)) beads.sort((a, b) => b.count - a.count);
+/** What stands on a page beside its grid, and where everything stands, from the top down. */
+function planPage(random: Random, look: Look, beads: readonly CountedBead[]) {
   const title = chooseTitle(random, look, beads);
   const ruler = chooseRulerStyle(random, look);
   const gridW = edge(0, look.cols, look.pitch);
   const gridH = edge(0, look.rows, look.pitch);
-
-  // ---- Where everything stands, from the top down.
   const side = () =>
     Math.round(random.chance(0.85) ? random.between(0.005, 0.06) * Math.max(gridW, gridH) : 3) + 3;
   const deep = (on: boolean) => (on ? ruler.depth : 0);
@@ -81,40 +78,48 @@ export function drawPage(random: Random, look: Look, pattern = placePattern(rand
       : side() + look.pitch * random.between(0.5, 2),
   );
   const height = under + (legend.height ? gap + legend.height : 0) + side() + screenBar;
+  const legendLeft = Math.min(left, Math.round((width - gridW) / 2));
+  const legendTop = under + gap;
+  const texts = { title, titleSize, titleTop, legend, legendLeft, legendTop };
+  return { width, height, screenBar, left, top, ruler, ...texts };
+}
 
-  // ---- Drawing.
-  const canvas = createCanvas(width, height);
-  const ctx = canvas.getContext('2d');
+/** Draws one page as an app exports it. */
+export function drawPage(random: Random, look: Look, pattern = placePattern(random, look)): Chart {
+  const beads = countBeads(look, pattern);
+  if (random.chance(0.7)) beads.sort((a, b) => b.count - a.count);
+  const plan = planPage(random, look, beads);
+  const { width, height, left, top, title } = plan;
+
+  const ctx = createCanvas(width, height).getContext('2d');
   ctx.fillStyle = css(look.paper);
   ctx.fillRect(0, 0, width, height);
   const print = drawCells(ctx, look, pattern, left, top);
-  drawRulers(ctx, look, ruler, left, top);
-  if (title) drawTitle(ctx, look, title.text, titleSize, random.chance(0.5) ? left : width / 2, titleTop);
-  const entries = legend.draw(ctx, Math.min(left, Math.round((width - gridW) / 2)), under + gap);
-  if (look.screen) drawScreen(random, ctx, look, screenBar);
+  drawRulers(ctx, look, plan.ruler, left, top);
+  if (title) {
+    drawTitle(ctx, look, title.text, plan.titleSize, random.chance(0.5) ? left : width / 2, plan.titleTop);
+  }
+  const legend = plan.legend.draw(ctx, plan.legendLeft, plan.legendTop);
+  if (look.screen) drawScreen(random, ctx, look, plan.screenBar);
   if (look.watermark) drawWatermark(random, ctx, look);
-
-  const offset = look.lines ? lineCentre(look.lines.width) : 0;
   return {
     picture: pixelsOf(ctx),
     truth: {
-      lattice: {
-        originX: left + offset,
-        originY: top + offset,
-        pitchX: look.pitch,
-        pitchY: look.pitch,
-        cols: look.cols,
-        rows: look.rows,
-      },
+      lattice: latticeOf(look, left, top),
       codes: Array.from(pattern, (number) => (number < 0 ? null : look.beads[number].code)),
       padded: look.padded,
       print,
-      legend: entries,
+      legend,
       rulers: look.rulers,
       title,
       tags: tagsOf(look),
     },
   };
+}
+
+function latticeOf({ cols, rows, pitch, lines }: Look, left: number, top: number): GridGeometry {
+  const offset = lines ? lineCentre(lines.width) : 0;
+  return { originX: left + offset, originY: top + offset, pitchX: pitch, pitchY: pitch, cols, rows };
 }
 
 function drawTitle(ctx: SKRSContext2D, look: Look, text: string, size: number, x: number, top: number): void {
