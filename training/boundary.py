@@ -176,9 +176,7 @@ class Boundary:
     judged = 300
     pictures = True
     batch = 8
-
-    def net(self):
-        return BoundaryNet()
+    net = BoundaryNet
 
     def examples(self, seed):
         return Examples(self.exporter, seed, keep=12000, fresh=0.5)

@@ -1,5 +1,10 @@
 """What all trainers share: examples that keep arriving, and several processes that train one network together."""
-import copy, math, subprocess, sys, threading, time
+import copy
+import math
+import subprocess
+import sys
+import threading
+import time
 from pathlib import Path
 
 import numpy as np
@@ -29,8 +34,10 @@ class Examples:
         self.keep = keep
         self.fresh = fresh
         self.file = DATA / f'{exporter}-{seed}.records'
-        self.records = read_records(self.file)[-keep:]
-        self.count = len(self.records)
+        self.records = []
+        self.count = 0
+        for record in stored_records(self.file):
+            self.add(record)
         self.allowed = max(self.count, keep // 20)
         # Never the same charts again.
         command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(1000 * self.count + seed)]
@@ -39,15 +46,18 @@ class Examples:
         while self.count < self.allowed and self.process.poll() is None:
             time.sleep(0.2)
 
+    def add(self, record):
+        if len(self.records) < self.keep:
+            self.records.append(np.frombuffer(record, np.uint8))
+        else:
+            self.records[self.count % self.keep] = np.frombuffer(record, np.uint8)
+        self.count += 1
+
     def read(self):
         with open(self.file, 'ab') as file:
             while record := read_record(self.process.stdout):
                 file.write(len(record).to_bytes(4, 'little') + record)
-                if len(self.records) < self.keep:
-                    self.records.append(np.frombuffer(record, np.uint8))
-                else:
-                    self.records[self.count % self.keep] = np.frombuffer(record, np.uint8)
-                self.count += 1
+                self.add(record)
                 while self.count >= self.allowed:
                     time.sleep(0.01)
 
@@ -74,11 +84,10 @@ def read_record(file):
     return record if length and len(record) == length else None
 
 
-def read_records(path):
-    if not path.exists():
-        return []
-    with open(path, 'rb') as file:
-        return [np.frombuffer(record, np.uint8) for record in iter(lambda: read_record(file), None)]
+def stored_records(path):
+    if path.exists():
+        with open(path, 'rb') as file:
+            yield from iter(lambda: read_record(file), None)
 
 
 class Team:
@@ -182,6 +191,12 @@ def train(family, options):
     return result
 
 
+def learning_rate(highest, step, share):
+    """Rises over the first steps, then falls to a hundredth as the `share` of the time that is over grows."""
+    falling = 0.5 + 0.5 * math.cos(math.pi * min(1, share))
+    return highest * min(1, (step + 1) / 100) * (0.01 + 0.99 * falling)
+
+
 def work(family, options, net, team, rank):
     torch.set_num_threads(1)
     seed = options.seed * 100 + rank
@@ -197,7 +212,7 @@ def work(family, options, net, team, rank):
     while True:
         share = (time.time() - started) / (60 * options.minutes)
         for group in optimiser.param_groups:
-            group['lr'] = options.rate * min(1, (step + 1) / 100) * (0.01 + 0.99 * (0.5 + 0.5 * math.cos(math.pi * min(1, share))))
+            group['lr'] = learning_rate(options.rate, step, share)
         net.train()
         loss = family.loss(net, examples, random)
         optimiser.zero_grad(set_to_none=True)
@@ -214,7 +229,7 @@ def work(family, options, net, team, rank):
         if rank == 0 and (ended or time.time() - reported > 60):
             reported = time.time()
             unflat(steady, smooth)
-            torch.save(steady.state_dict(), options.out + '.pt')
+            torch.save(steady.state_dict(), DATA / f'{Path(options.out).name}.pt')
             print(f'{reported - started:5.0f} s, step {step}, loss {loss_sum / loss_count:.4f}', flush=True)
             loss_sum, loss_count = 0.0, 0
         if ended:
