@@ -243,34 +243,43 @@ export function drawPixelPicture(
   context.imageSmoothingEnabled = false;
   context.clearRect(0, 0, context.canvas.width, context.canvas.height);
   context.drawImage(img, 0, 0, imgW, imgH, 0, 0, imgW, imgH);
+  const fillCell = (gx: number, gy: number, style: string) => {
+    context.fillStyle = style;
+    context.fillRect(gx * unit, gy * unit, unit, unit);
+  };
   context.strokeStyle = `rgba(${highlight && isBright(highlight) ? '0,0,0' : '255,255,255'},0.85)`;
   context.lineWidth = Math.max(1.5, unit * 0.12);
   pixelColors.forEach((row, gy) => {
     row.forEach((bead, gx) => {
-      const [x, y] = [gx * unit, gy * unit];
-      const fill = (style: string) => {
-        context.fillStyle = style;
-        context.fillRect(x, y, unit, unit);
-      };
-      if (cellMods?.has(cellKey(gx, gy))) fill(bead?.hex ?? '#ffffff');
+      if (cellMods?.has(cellKey(gx, gy))) fillCell(gx, gy, bead?.hex ?? '#ffffff');
       if (!highlight || !bead) return;
-      if (bead.hex !== highlight) fill('rgba(0,0,0,0.7)');
+      if (bead.hex !== highlight) fillCell(gx, gy, 'rgba(0,0,0,0.7)');
       else if (unit >= 4) {
-        fill(bead.hex);
-        context.strokeRect(x + 0.5, y + 0.5, unit - 1, unit - 1);
+        fillCell(gx, gy, bead.hex);
+        context.strokeRect(gx * unit + 0.5, gy * unit + 0.5, unit - 1, unit - 1);
       }
     });
   });
+  drawPictureGrid(context, unit, imgW, imgH);
+}
+
+/** Lines between the cells; none on the picture's edges. */
+function drawPictureGrid(
+  context: CanvasRenderingContext2D,
+  unit: number,
+  width: number,
+  height: number,
+): void {
   context.strokeStyle = PICTURE_GRID;
   context.lineWidth = pictureGridWidth(unit);
   context.beginPath();
-  for (let x = unit; x < imgW; x += unit) {
+  for (let x = unit; x < width; x += unit) {
     context.moveTo(x, 0);
-    context.lineTo(x, imgH);
+    context.lineTo(x, height);
   }
-  for (let y = unit; y < imgH; y += unit) {
+  for (let y = unit; y < height; y += unit) {
     context.moveTo(0, y);
-    context.lineTo(imgW, y);
+    context.lineTo(width, y);
   }
   context.stroke();
 }
