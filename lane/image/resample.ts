@@ -105,3 +105,33 @@ export function downscaleRGB(image: PixelImage, maxEdge: number): PixelImage {
   }
   return { rgb, w, h };
 }
+
+/**
+ * A picture moved or bent within its frame: `sourceOf` says where the colour of a place comes from. What lies outside
+ * repeats the picture's rim.
+ */
+export function redraw(
+  { rgb: source, w, h }: PixelImage,
+  sourceOf: (x: number, y: number) => readonly [x: number, y: number],
+): PixelImage {
+  const rgb = new Uint8Array(source.length);
+  let to = 0;
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      const [sx, sy] = sourceOf(x + 0.5, y + 0.5);
+      const px = Math.max(0, Math.min(w - 1.001, sx - 0.5));
+      const py = Math.max(0, Math.min(h - 1.001, sy - 0.5));
+      const left = Math.floor(px);
+      const top = Math.floor(py);
+      const fx = px - left;
+      const fy = py - top;
+      const from = (top * w + left) * 3;
+      for (let i = from; i < from + 3; i++) {
+        const above = source[i] + (source[i + 3] - source[i]) * fx;
+        const below = source[i + w * 3] + (source[i + w * 3 + 3] - source[i + w * 3]) * fx;
+        rgb[to++] = above + (below - above) * fy + 0.5;
+      }
+    }
+  }
+  return { rgb, w, h };
+}

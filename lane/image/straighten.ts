@@ -1,3 +1,4 @@
+import { redraw } from './resample.ts';
 import type { Lean, Tilt } from './tilt.ts';
 import type { GridGeometry, PixelImage } from './types.ts';
 
@@ -43,31 +44,8 @@ const toStraight =
     return [w / 2 + (dx * d - dy * b) / determinant, h / 2 + (dy * a - dx * c) / determinant];
   };
 
-/** Turns a photographed chart so that its lines run level and upright; what lies outside repeats the picture's rim. */
-export function straighten(image: PixelImage, tilt: Tilt): PixelImage {
-  const { rgb: source, w, h } = image;
-  const rgb = new Uint8Array(source.length);
-  const move = toTaken(tilt, image);
-  let to = 0;
-  for (let y = 0; y < h; y++) {
-    for (let x = 0; x < w; x++) {
-      const [sx, sy] = move(x + 0.5, y + 0.5);
-      const px = Math.max(0, Math.min(w - 1.001, sx - 0.5));
-      const py = Math.max(0, Math.min(h - 1.001, sy - 0.5));
-      const left = Math.floor(px);
-      const top = Math.floor(py);
-      const fx = px - left;
-      const fy = py - top;
-      const from = (top * w + left) * 3;
-      for (let i = from; i < from + 3; i++) {
-        const above = source[i] + (source[i + 3] - source[i]) * fx;
-        const below = source[i + w * 3] + (source[i + w * 3 + 3] - source[i + w * 3]) * fx;
-        rgb[to++] = above + (below - above) * fy + 0.5;
-      }
-    }
-  }
-  return { rgb, w, h };
-}
+/** Turns a photographed chart so that its lines run level and upright. */
+export const straighten = (image: PixelImage, tilt: Tilt): PixelImage => redraw(image, toTaken(tilt, image));
 
 /** The upright lattice that fits best over a leaning one, and back. */
 export const latticeAsTaken = (loc: GridGeometry, tilt: Tilt, size: Size): GridGeometry =>

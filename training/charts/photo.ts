@@ -1,3 +1,4 @@
+import { redraw } from '../../lane/image/resample.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Random } from './random.ts';
 
@@ -41,30 +42,8 @@ export function photoPoint(tilt: Tilt, picture: PixelImage, [x, y]: Point): Poin
   return at;
 }
 
-export function tiltPicture(picture: PixelImage, tilt: Tilt): PixelImage {
-  const { rgb, w, h } = picture;
-  const out = new Uint8Array(rgb.length);
-  let to = 0;
-  for (let y = 0; y < h; y++) {
-    for (let x = 0; x < w; x++) {
-      const [sheetX, sheetY] = sheetPoint(tilt, picture, [x + 0.5, y + 0.5]);
-      const u = Math.max(0, Math.min(w - 1.001, sheetX - 0.5));
-      const v = Math.max(0, Math.min(h - 1.001, sheetY - 0.5));
-      const left = Math.floor(u);
-      const top = Math.floor(v);
-      const fx = u - left;
-      const fy = v - top;
-      const at = (top * w + left) * 3;
-      const below = at + w * 3;
-      for (let i = 0; i < 3; i++) {
-        const upper = rgb[at + i] * (1 - fx) + rgb[at + i + 3] * fx;
-        const lower = rgb[below + i] * (1 - fx) + rgb[below + i + 3] * fx;
-        out[to++] = upper * (1 - fy) + lower * fy + 0.5;
-      }
-    }
-  }
-  return { rgb: out, w, h };
-}
+export const tiltPicture = (picture: PixelImage, tilt: Tilt): PixelImage =>
+  redraw(picture, (x, y) => sheetPoint(tilt, picture, [x, y]));
 
 export interface Light {
   /** Over the whole picture; 1 leaves it as bright as it was. */
