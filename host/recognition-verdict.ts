@@ -1,8 +1,8 @@
 import { distance, middleColour } from '../lane/cells/clean-up.ts';
 import { isBlank } from '../lane/cells/crop.ts';
 import { readMargin } from '../lane/cells/logits.ts';
+import { cellMedian } from '../lane/cells/patch.ts';
 import type { CellCodes } from '../lane/cells/read.ts';
-import { cellMedian } from '../lane/colour/stats.ts';
 import type { RecognitionResult } from '../lane/driver/result.ts';
 import type { RecognitionRun } from '../lane/driver/state.ts';
 

@@ -1,7 +1,7 @@
 import { cropCellN } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
-import { CELL } from '../colour/stats.ts';
+import { CELL } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
-import { cellMedian } from '../colour/stats.ts';
 import { testContext } from '../core/testing.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueLegible } from './clean-up.ts';
 import { colorConsensus } from './consensus.ts';
 import { trimLegend } from './legend-trim.ts';
 import { createLogits } from './logits.ts';
+import { cellMedian } from './patch.ts';
 import type { CellCodes, CellRead } from './read.ts';
 import { emptyCell } from './testing.ts';
 

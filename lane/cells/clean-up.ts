@@ -1,11 +1,11 @@
 import { codeKey } from '../colour/codes.ts';
 import type { Rgb } from '../colour/lab.ts';
-import { CELL } from '../colour/stats.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import { median } from '../math/numeric.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { codeOf } from './model.ts';
+import { CELL } from './patch.ts';
 import type { CellCodes, CellRead } from './read.ts';
 
 /** All cells of one code, with the colour in the middle of theirs. */

@@ -1,7 +1,7 @@
 import type { Rgb } from '../colour/lab.ts';
-import { CELL, cellMedian, inkShare } from '../colour/stats.ts';
 import type { CellPatch, GridGeometry } from '../image/types.ts';
 import { rint } from '../math/numeric.ts';
+import { CELL, cellMedian, inkShare } from './patch.ts';
 
 /** Pixels taken off each side of a cell, so that grid lines stay outside. */
 const INSET = 2;

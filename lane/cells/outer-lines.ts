@@ -1,8 +1,8 @@
 import { codeKey } from '../colour/codes.ts';
-import { CELL, cellMedian } from '../colour/stats.ts';
 import type { CellPatch } from '../image/types.ts';
 import { PALETTES } from '../palettes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
+import { CELL, cellMedian } from './patch.ts';
 import type { CellCodes } from './read.ts';
 
 /** So many lines of cells on each side of a grid. */

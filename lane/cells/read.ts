@@ -1,4 +1,3 @@
-import { CELL, cellMedian } from '../colour/stats.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
@@ -7,6 +6,7 @@ import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf, scoreCells } from './model.ts';
+import { CELL, cellMedian } from './patch.ts';
 import { reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';

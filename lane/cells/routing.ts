@@ -1,10 +1,10 @@
 import { LETTERS } from '../colour/codes.ts';
-import { CELL } from '../colour/stats.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { topProbability } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
+import { CELL } from './patch.ts';
 
 export interface CellModels {
   base: ModelSession;

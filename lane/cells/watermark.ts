@@ -1,8 +1,8 @@
 import type { Rgb } from '../colour/lab.ts';
-import { CELL, CELL_PIXELS, cellMedian, inkShare } from '../colour/stats.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import { median } from '../math/numeric.ts';
+import { CELL, CELL_PIXELS, cellMedian, inkShare } from './patch.ts';
 
 /** Mean, spread and weight of each feature as fitted to cells of watermarked charts. */
 const BLANKNESS = { mean: 0.017, spread: 0.0665, weight: 2.71 };

@@ -6,7 +6,6 @@ import { famAbstain } from './family.ts';
 import { dERGB, srgb2labM } from './gate-distance.ts';
 import { barHueDh, barHueOf, palHue } from './hue.ts';
 import { carbNN } from './nearest.ts';
-import { cellMedian } from './stats.ts';
 
 test('codes are compared without case and zeros; two letters are no code', () => {
   expect(['H07', 'h7', 'H007', 'A00', 'ZG1', 'H 7', ''].map(normCode)).toEqual([
@@ -23,12 +22,6 @@ test('codes are compared without case and zeros; two letters are no code', () =>
     'H5',
     'Z12',
   ]);
-});
-
-test('a cell’s colour is the mean of its two middle values', () => {
-  const cell = new Uint8Array(3072).fill(10);
-  for (let i = 0; i < 512 * 3; i += 3) cell[i] = 200;
-  expect(cellMedian(cell)).toEqual([105, 10, 10]);
 });
 
 test('the colour of gates has its own white', () => {

@@ -1,4 +1,4 @@
-import { CELL } from '../colour/stats.ts';
+import { CELL } from '../cells/patch.ts';
 import type { CellPatch } from '../image/types.ts';
 
 const GLYPH = 20;

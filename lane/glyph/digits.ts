@@ -1,6 +1,6 @@
 import { topProbability } from '../cells/logits.ts';
 import { bestClass } from '../cells/model.ts';
-import { CELL } from '../colour/stats.ts';
+import { CELL } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';

@@ -31,5 +31,5 @@ export interface GridGeometry {
   oycalibAdopt?: boolean;
 }
 
-/** One cell of a chart, or one glyph, as 32 × 32 R, G, B bytes. */
+/** One cell of a chart, or one glyph, as R, G, B bytes: 32 × 32 pixels, or 64 × 64 for the models that look twice. */
 export type CellPatch = Uint8Array;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { CELL } from '../colour/stats.ts';
+import { CELL } from '../cells/patch.ts';
 import { testContext } from '../core/testing.ts';
 import { whiteCell } from '../glyph/cells.ts';
 import type { CellPatch } from '../image/types.ts';

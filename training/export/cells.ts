@@ -1,4 +1,4 @@
-import { CELL } from '../../lane/colour/stats.ts';
+import { CELL } from '../../lane/cells/patch.ts';
 import { sentSwatches, WAYS } from '../charts/swatches.ts';
 import { cellRecord } from './cell-record.ts';
 import { cellsOf } from './chart-cells.ts';

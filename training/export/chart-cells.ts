@@ -1,6 +1,6 @@
 import { cropCellN, cropCells, isPlain } from '../../lane/cells/crop.ts';
+import { CELL, cellMedian } from '../../lane/cells/patch.ts';
 import { LETTERS } from '../../lane/colour/codes.ts';
-import { CELL, cellMedian } from '../../lane/colour/stats.ts';
 import type { CellPatch, GridGeometry } from '../../lane/image/types.ts';
 import type { Random } from '../charts/random.ts';
 import { type Chart, legibility } from '../charts/truth.ts';

@@ -1,7 +1,7 @@
 import { cropCells, isPlain } from '../../lane/cells/crop.ts';
 import { blankProbability, codeOf, scoreCells } from '../../lane/cells/model.ts';
+import { CELL, cellMedian } from '../../lane/cells/patch.ts';
 import { normCode } from '../../lane/colour/codes.ts';
-import { CELL, cellMedian } from '../../lane/colour/stats.ts';
 import type { ModelSession } from '../../lane/core/sessions.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
 

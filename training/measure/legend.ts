@@ -1,6 +1,6 @@
 import { blankProbability, codeOf, scoreCells } from '../../lane/cells/model.ts';
+import { CELL } from '../../lane/cells/patch.ts';
 import { normCode } from '../../lane/colour/codes.ts';
-import { CELL } from '../../lane/colour/stats.ts';
 import type { ModelSession } from '../../lane/core/sessions.ts';
 import { testContext } from '../../lane/core/testing.ts';
 import { findCode } from '../../lane/legend/code-cell.ts';

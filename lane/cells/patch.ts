@@ -1,7 +1,7 @@
+import type { Rgb } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
-import type { Rgb } from './lab.ts';
 
-/** The size of a `CellPatch`'s side. */
+/** Pixels along each side of a cell's patch. */
 export const CELL = 32;
 export const CELL_PIXELS = CELL * CELL;
 
