@@ -104,23 +104,23 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
         press();
       }}
     >
-      <i class="ico ico-${icon}"></i>${text}
+      <i class="ico ${icon}"></i>${text}
     </button>`;
   return html`
     <h2>更多</h2>
     <div class="body"><div>
-      ${item('aim', '回到中心', () => {
+      ${item('ico-aim', '回到中心', () => {
         _bdFit();
         myToast('已回到中心');
       })}
-      ${item('save', '保存当前图纸状态', saveProgress)}
-      ${item('rotate', '重来（清空进度/标记/计时）', restart)}
-      ${item('move', bd.locked ? '解锁画布' : '锁定画布', () => change(() => (bd.locked = !bd.locked)), 'bdMoreLock')}
-      ${item('check', '提前结束拼豆', () => {
+      ${item('ico-save', '保存当前图纸状态', saveProgress)}
+      ${item('ico-rotate', '重来（清空进度/标记/计时）', restart)}
+      ${item('ico-move', bd.locked ? '解锁画布' : '锁定画布', () => change(() => (bd.locked = !bd.locked)), 'bdMoreLock')}
+      ${item('ico-check', '提前结束拼豆', () => {
         if (confirm('提前结束拼豆？将展示完成摘要')) _bdShowSummary();
       })}
-      ${item('gear', '设置', openSettings)}
-      ${item('book', '帮助', () => alert(HELP))}
+      ${item('ico-gear', '设置', openSettings)}
+      ${item('ico-book', '帮助', () => alert(HELP))}
     </div></div>
     <button id="bdMoreClose" class="btn" @click=${closeBdSheet}>取消</button>`;
 }

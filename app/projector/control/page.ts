@@ -143,12 +143,12 @@ function connectionBar(): TemplateResult {
 function tabBar(): TemplateResult {
   const tab = (panel: Panel, icon: string, sign: string, name: string, note = '') => html`
     <button class="tool ${S.activePanel === panel ? 'on' : ''}" @click=${() => onTab(panel)}>
-      <i class="ico ico-${icon}">${sign}</i>${name}${note && html`<small>${note}</small>`}
+      <i class="ico ${icon}">${sign}</i>${name}${note && html`<small>${note}</small>`}
     </button>`;
   return html`
     <nav class="tools panels">
-      ${tab('brightness', 'light', '☼', '亮度', `亮度 ${S.brightness}`)}
-      ${tab('calib', 'aim', '⌖', '校准')}${tab('screen', 'picture', '▦', '画面')}${tab('pan', 'move', '✥', '平移')}
+      ${tab('brightness', 'ico-light', '☼', '亮度', `亮度 ${S.brightness}`)}
+      ${tab('calib', 'ico-aim', '⌖', '校准')}${tab('screen', 'ico-picture', '▦', '画面')}${tab('pan', 'ico-move', '✥', '平移')}
     </nav>`;
 }
 
