@@ -1,8 +1,8 @@
-import { distance, middleColour } from '../lane/cells/clean-up.ts';
 import { isBlank } from '../lane/cells/crop.ts';
 import { readMargin } from '../lane/cells/logits.ts';
-import { cellMedian } from '../lane/cells/patch.ts';
+import { cellMedian, middleColour } from '../lane/cells/patch.ts';
 import type { CellCodes } from '../lane/cells/read.ts';
+import { colourDistance } from '../lane/colour/lab.ts';
 import type { RecognitionResult } from '../lane/driver/result.ts';
 import type { RecognitionRun } from '../lane/driver/state.ts';
 
@@ -79,7 +79,7 @@ function unreadCells({ cells, logitStore }: RecognitionRun, grid: CellCodes): nu
     .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logitStore?.B[i] ?? 0 }));
   const ground = middleColour(empty.map(({ colour }) => colour));
   const isSurelyEmpty = ({ colour, blank }: (typeof empty)[number]): boolean =>
-    blank >= SURELY_EMPTY && distance(colour, ground) < OTHER_COLOUR;
+    blank >= SURELY_EMPTY && colourDistance(colour, ground) < OTHER_COLOUR;
   return empty
     .filter((cell) => !isSurelyEmpty(cell) && !isBlank(cells[cell.i], cell.colour))
     .map(({ i }) => i);

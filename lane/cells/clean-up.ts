@@ -1,11 +1,10 @@
 import { codeKey } from '../colour/codes.ts';
-import type { Rgb } from '../colour/lab.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
-import { median } from '../math/numeric.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { codeOf } from './model.ts';
-import { CELL } from './patch.ts';
+import { CELL, middleColour } from './patch.ts';
 import type { CellCodes, CellRead } from './read.ts';
 
 /** All cells of one code, with the colour in the middle of theirs. */
@@ -18,14 +17,6 @@ interface Bucket {
 type Buckets = ReadonlyMap<string, Bucket>;
 
 const PAPER: Rgb = [245, 245, 245];
-
-export const distance = (a: Rgb, b: Rgb): number => Math.hypot(a[0] - b[0], a[1] - b[1], a[2] - b[2]);
-
-export const middleColour = (colours: readonly Rgb[]): Rgb => [
-  median(colours.map((colour) => colour[0])),
-  median(colours.map((colour) => colour[1])),
-  median(colours.map((colour) => colour[2])),
-];
 
 function bucketsOf(codes: CellCodes, colours: readonly Rgb[]): Buckets {
   const cellsOf = new Map<string, number[]>();
@@ -50,7 +41,7 @@ function nearestBucket(buckets: Buckets, colour: Rgb, counts: (bucket: Bucket) =
   let apart = Number.POSITIVE_INFINITY;
   for (const bucket of buckets.values()) {
     if (!counts(bucket)) continue;
-    const d = distance(colour, bucket.colour);
+    const d = colourDistance(colour, bucket.colour);
     if (d < apart) [nearest, apart] = [bucket, d];
   }
   return { nearest, apart };
@@ -68,7 +59,7 @@ export function rescueBlanks({ setting }: EngineContext, read: CellRead): void {
     const bucket = buckets.get(codeKey(code));
     if (p >= setting('BLANK_RESCUE_P') || !bucket || bucket.cells.length < 60) continue;
     if (inFirstRowOrColumn(i, gcols)) continue;
-    if (distance(medians[i], bucket.colour) > 15 || distance(medians[i], paper) < 10) continue;
+    if (colourDistance(medians[i], bucket.colour) > 15 || colourDistance(medians[i], paper) < 10) continue;
     codes[i] = code;
   }
 }
@@ -113,7 +104,8 @@ export function recodeByColour({ codes, medians }: CellRead): void {
     for (const i of own.cells) {
       const isOther = (bucket: Bucket) => bucket !== own && bucket.cells.length >= 30;
       const { nearest, apart } = nearestBucket(merged, medians[i], isOther);
-      if (nearest && apart <= 15 && distance(medians[i], own.colour) - apart >= 10) codes[i] = nearest.code;
+      if (nearest && apart <= 15 && colourDistance(medians[i], own.colour) - apart >= 10)
+        codes[i] = nearest.code;
     }
   }
 }
@@ -124,17 +116,17 @@ export function purgeNoise({ codes, medians, gcols, logits }: CellRead): void {
   const families: { centre: Rgb; members: Bucket[] }[] = [];
   for (const bucket of buckets) {
     if (bucket.cells.length > 10) continue;
-    const family = families.find(({ centre }) => distance(centre, bucket.colour) <= 8);
+    const family = families.find(({ centre }) => colourDistance(centre, bucket.colour) <= 8);
     if (family) family.members.push(bucket);
     else families.push({ centre: bucket.colour, members: [bucket] });
   }
   const isBead = (centre: Rgb) =>
-    buckets.some(({ cells, colour }) => cells.length >= 60 && distance(colour, centre) < 20);
+    buckets.some(({ cells, colour }) => cells.length >= 60 && colourDistance(colour, centre) < 20);
 
   for (const { centre, members } of families) {
     if (members.length < 2 || isBead(centre)) continue;
     for (const i of members.flatMap(({ cells }) => cells)) {
-      if (distance(medians[i], centre) > 10) continue;
+      if (colourDistance(medians[i], centre) > 10) continue;
       const atEdge = gcols !== undefined && inFirstRowOrColumn(i, gcols);
       if (atEdge || !logits || logits.B[i] >= 0.05) codes[i] = null;
     }
@@ -159,7 +151,7 @@ export function purgeEdges({ setting }: EngineContext, read: CellRead): void {
     const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
     if (!bucket || bucket.cells.length < 30) continue;
     if (logits && readMargin(logits.L, logits.N, i) >= DOUBT) continue;
-    if (distance(cores[i], bucket.colour) >= setting('EDGE_PURGE_DE')) codes[i] = null;
+    if (colourDistance(cores[i], bucket.colour) >= setting('EDGE_PURGE_DE')) codes[i] = null;
   }
 }
 

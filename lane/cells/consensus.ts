@@ -1,5 +1,5 @@
 import { codeKey } from '../colour/codes.ts';
-import type { Rgb } from '../colour/lab.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import type { CellCodes } from './read.ts';
@@ -64,7 +64,8 @@ function groupFor(groups: Group[], colour: Rgb, reach: number): Group {
   let apart = reach;
   for (const group of groups) {
     const size = group.cells.length;
-    const distance = Math.hypot(...colour.map((value, channel) => value - group.sum[channel] / size));
+    const [red, green, blue] = group.sum;
+    const distance = colourDistance(colour, [red / size, green / size, blue / size]);
     if (distance < apart) [nearest, apart] = [group, distance];
   }
   if (nearest) return nearest;

@@ -1,4 +1,5 @@
 import { codeKey } from '../colour/codes.ts';
+import { colourDistance } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
 import { PALETTES } from '../palettes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
@@ -132,8 +133,7 @@ function beadTest(
     const code = codes[cell];
     if (!code) return false;
     const colour = cellMedian(cells[cell]);
-    const isAlike = (other: number) =>
-      Math.hypot(...cellMedian(cells[other]).map((value, channel) => value - colour[channel])) < 40;
+    const isAlike = (other: number) => colourDistance(cellMedian(cells[other]), colour) < 40;
     return spread(cellsOf.get(codeKey(code)) ?? [], SAMPLE).filter(isAlike).length >= 3;
   };
 }

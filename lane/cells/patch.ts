@@ -1,5 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
+import { median } from '../math/numeric.ts';
 
 /** Pixels along each side of a cell's patch. */
 export const CELL = 32;
@@ -36,3 +37,10 @@ export function inkShare(cell: CellPatch, median: Rgb): number {
   }
   return strays / (CELL * 3);
 }
+
+/** The colour in the middle of many, channel by channel: a few odd ones don't move it. */
+export const middleColour = (colours: readonly Rgb[]): Rgb => [
+  median(colours.map((colour) => colour[0])),
+  median(colours.map((colour) => colour[1])),
+  median(colours.map((colour) => colour[2])),
+];

@@ -1,6 +1,10 @@
 export type Rgb = readonly [red: number, green: number, blue: number];
 export type Lab = readonly [lightness: number, a: number, b: number];
 
+/** The straight way between two colours of one space; differences that people see take `ciede2000`. */
+export const colourDistance = (first: Rgb | Lab, second: Rgb | Lab): number =>
+  Math.hypot(first[0] - second[0], first[1] - second[1], first[2] - second[2]);
+
 /** "#RRGGBB" as channels 0 to 255; the text is taken to be well-formed. */
 export function hexToRgb(hex: string): Rgb {
   const value = Number.parseInt(hex.slice(1, 7), 16);
