@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
@@ -9,9 +9,14 @@ import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
 import { recognition } from './recognition.ts';
 
-/** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing there. */
-const dataFolder = (): string =>
-  process.env.DATA_DIR ?? (process.env.VITEST ? mkdtempSync(join(tmpdir(), 'beads-')) : 'data');
+/** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing behind. */
+function dataFolder(): string {
+  if (process.env.DATA_DIR) return process.env.DATA_DIR;
+  if (!process.env.VITEST) return 'data';
+  const folder = mkdtempSync(join(tmpdir(), 'beads-'));
+  process.on('exit', () => rmSync(folder, { recursive: true }));
+  return folder;
+}
 
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {
