@@ -5,7 +5,7 @@ import type { CellCodes } from './read.ts';
 /** A legend has at most this many rows. */
 export const MAX_LEGEND_ROWS = 24;
 
-/** A legend’s block may reach over two cells. */
+/** A legend's block may reach over two cells. */
 const MAX_REPEATS = 2;
 /** The lattice may have caught only part of a legend, which names all of the pattern's codes. */
 const MIN_NAMED = 0.5;

@@ -2,7 +2,6 @@ import type { PixelImage, RgbImage } from '../image/types.ts';
 import type { ModelSession } from './sessions.ts';
 
 export interface SessionOptions {
-  graphOptimizationLevel?: 'disabled' | 'basic' | 'extended' | 'all';
   intraOpNumThreads?: number;
   /** Settings that only one build of the runtime knows. */
   extra?: Record<string, unknown>;

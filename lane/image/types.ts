@@ -27,8 +27,6 @@ export interface GridGeometry {
   rulerFixed?: boolean;
   /** The ruler's digits fixed a count. */
   rocrFixed?: boolean;
-  /** The origin's calibration moved `originY`. */
-  oycalibAdopt?: boolean;
 }
 
 /** One cell of a chart, or one glyph, as R, G, B bytes: 32 × 32 pixels, or 64 × 64 for the models that look twice. */

@@ -1,7 +1,7 @@
 import { createContext } from '../../lane/core/context.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Axis, Lattice } from '../../lane/lattice/axis.ts';
-import { buildFeatures, GC } from '../../lane/lattice/features.ts';
+import { buildFeatures, GC, GR } from '../../lane/lattice/features.ts';
 import { coverPicture } from '../../lane/lattice/full-lattice.ts';
 import { gridnetAxis } from '../../lane/lattice/gridnet.ts';
 import { scanAxis } from '../../lane/lattice/scan.ts';
@@ -45,7 +45,7 @@ async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
   const lattice = await findLattice(picture);
   if (!lattice) return null;
   const { X, Y } = lattice;
-  if (X.count > GC || Y.count > GC) return null;
+  if (X.count > GC || Y.count > GR) return null;
   const columns = cellsBetween(X, truth.lattice.originX, truth.lattice.cols, truth.lattice.pitchX);
   const rows = cellsBetween(Y, truth.lattice.originY, truth.lattice.rows, truth.lattice.pitchY);
   if (!columns || !rows) return null;
