@@ -24,6 +24,7 @@ function* heldAskew(degrees: number): Generator<Chart> {
 
 const KINDS: Record<string, () => Iterable<Chart>> = {
   clean: () => testCharts(CHARTS, 'clean'),
+  'few beads at the edges': () => testCharts(CHARTS, 'sparse edges'),
   typical: () => testCharts(CHARTS, 'typical'),
   'small print': () => testCharts(CHARTS, 'small print'),
   'photographed, up to 1° askew': () => heldAskew(1),

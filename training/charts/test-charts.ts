@@ -1,11 +1,12 @@
 import { heldOutFaces } from './fonts.ts';
 import { chooseLook, type Look } from './look.ts';
 import { drawPage } from './page.ts';
+import { drawPattern, type Pattern } from './pattern.ts';
 import { Random } from './random.ts';
 import type { Chart } from './truth.ts';
 import { passAround, photographed } from './wear.ts';
 
-export type TestKind = 'clean' | 'typical' | 'small print' | 'photographed';
+export type TestKind = 'clean' | 'typical' | 'small print' | 'photographed' | 'sparse edges';
 
 /** Far from the seeds of training charts. */
 const FIRST_SEED = 0x7e57_0000;
@@ -33,20 +34,29 @@ function plainLook(random: Random): Partial<Look> {
   };
 }
 
+const LINES: Look['lines'] = {
+  width: 1,
+  colour: [150, 150, 150],
+  boldEvery: 10,
+  boldWidth: 2,
+  boldColour: [60, 60, 60],
+  framed: true,
+};
+
+/** A figure that reaches the outermost lines of its chart with a few beads only. */
+function sparselyEdged(random: Random, { cols, rows, beads }: Look): Pattern {
+  return drawPattern(random, cols, rows, beads.length).map((bead, i) => {
+    const column = i % cols;
+    const inside = column > 0 && column < cols - 1 && i >= cols && i < cols * (rows - 1);
+    if (inside) return bead;
+    return random.chance(0.15) ? random.whole(0, beads.length - 1) : -1;
+  });
+}
+
 const draw: Record<TestKind, (random: Random) => Chart> = {
   clean: (random) => {
     const look = chooseLook(random, heldOutFaces(), plainLook(random));
-    return drawPage(random, {
-      ...look,
-      lines: look.lines ?? {
-        width: 1,
-        colour: [150, 150, 150],
-        boldEvery: 10,
-        boldWidth: 2,
-        boldColour: [60, 60, 60],
-        framed: true,
-      },
-    });
+    return drawPage(random, { ...look, lines: look.lines ?? LINES });
   },
   typical: (random) => {
     const look = chooseLook(random, heldOutFaces(), {
@@ -73,6 +83,10 @@ const draw: Record<TestKind, (random: Random) => Chart> = {
   },
   photographed: (random) =>
     photographed(random, drawPage(random, chooseLook(random, heldOutFaces(), plainLook(random)))),
+  'sparse edges': (random) => {
+    const look = chooseLook(random, heldOutFaces(), { ...plainLook(random), lines: LINES });
+    return drawPage(random, look, sparselyEdged(random, look));
+  },
 };
 
 /** Charts with fonts and seeds that no model was trained on; the same ones at every call. */
