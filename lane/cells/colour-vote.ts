@@ -1,6 +1,6 @@
 import { LETTERS, printedCode } from '../colour/codes.ts';
-import { labDistance, srgb2labM } from '../colour/gate-distance.ts';
-import { hexToRgb, type Lab, type Rgb } from '../colour/lab.ts';
+import { srgb2labM } from '../colour/gate-distance.ts';
+import { colourDistance, hexToRgb, type Lab, type Rgb } from '../colour/lab.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { PALETTES } from '../palettes.ts';
 import { readMargin, topProbability } from './logits.ts';
@@ -46,7 +46,7 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
       cells,
       letters: meanScores(L, LETTER_CLASSES, cells),
       numbers: meanScores(N, NUMBER_CLASSES, cells),
-      lab: srgb2labM(mean[0], mean[1], mean[2]),
+      lab: srgb2labM(...mean),
     }),
   );
   const tolerance = colourTolerance(parties);
@@ -72,7 +72,7 @@ function colourTolerance(parties: readonly Party[]): number {
     const letter = bestClass(letters, 0, LETTER_CLASSES);
     const number = bestClass(numbers, 0, NUMBER_CLASSES);
     const bead = BEADS.find((candidate) => candidate.letter === letter && candidate.number === number);
-    return bead && cells.length >= MIN_CELLS ? [labDistance(bead.lab, lab)] : [];
+    return bead && cells.length >= MIN_CELLS ? [colourDistance(bead.lab, lab)] : [];
   });
   return Math.max(MIN_TOLERANCE, upperMedian(distances));
 }
@@ -90,7 +90,7 @@ function elect({ letters, numbers, lab }: Party, tolerance: number): Winner {
   let top = letters[best.letter] + numbers[best.number] - MAX_OBJECTION;
   let second = Number.NEGATIVE_INFINITY;
   for (const bead of BEADS) {
-    const objection = Math.min(MAX_OBJECTION, labDistance(bead.lab, lab) / tolerance);
+    const objection = Math.min(MAX_OBJECTION, colourDistance(bead.lab, lab) / tolerance);
     const score = letters[bead.letter] + numbers[bead.number] - objection;
     if (score > top) {
       if (bead.letter !== best.letter || bead.number !== best.number) second = top;
@@ -126,7 +126,7 @@ function meanScores(scores: Float32Array, classes: number, cells: readonly numbe
 }
 
 interface ColourGroup {
-  mean: number[];
+  mean: [number, number, number];
   cells: number[];
 }
 
@@ -138,8 +138,7 @@ function groupByColour(cells: readonly number[], colours: readonly Rgb[]): Colou
     let nearest: ColourGroup | undefined;
     let apart = SAME_COLOUR;
     for (const group of groups) {
-      const [red, green, blue] = group.mean;
-      const distance = Math.hypot(colour[0] - red, colour[1] - green, colour[2] - blue);
+      const distance = colourDistance(colour, group.mean);
       if (distance < apart) [nearest, apart] = [group, distance];
     }
     if (!nearest) {

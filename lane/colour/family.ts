@@ -1,8 +1,8 @@
 import type { EngineContext } from '../core/context.ts';
 import type { Setting } from '../core/switches.ts';
 import { PALETTES } from '../palettes.ts';
-import { labDistance, srgb2labM } from './gate-distance.ts';
-import { ciede2000, hexToRgb, type Lab, rgbToLab } from './lab.ts';
+import { srgb2labM } from './gate-distance.ts';
+import { ciede2000, colourDistance, hexToRgb, type Lab, rgbToLab } from './lab.ts';
 
 /** Which bead colours are too alike to be told apart by colour. */
 export interface ColourFamilies {
@@ -20,7 +20,7 @@ export function buildFamilies(setting: Setting): ColourFamilies | null {
   if (!Number.isFinite(T)) return null;
   const cie00 = setting('LEG_FAM_METRIC') === 'cie00';
   const toLab = cie00 ? rgbToLab : srgb2labM;
-  const distance = cie00 ? ciede2000 : labDistance;
+  const distance = cie00 ? ciede2000 : colourDistance;
   const labs = new Map<string, Lab>();
   for (const { name, hex } of PALETTES.mard) labs.set(name, toLab(...hexToRgb(hex)));
 

@@ -1,4 +1,4 @@
-import { type Lab, labFromXyz, linear, type Rgb } from './lab.ts';
+import { colourDistance, type Lab, labFromXyz, linear, type Rgb } from './lab.ts';
 
 /**
  * Lab for colour gates. Its matrix is rounded to four places and must stay so: the gates' thresholds were set on it.
@@ -15,9 +15,6 @@ export function srgb2labM(red: number, green: number, blue: number): Lab {
   );
 }
 
-export const labDistance = (first: Lab, second: Lab): number =>
-  Math.hypot(first[0] - second[0], first[1] - second[1], first[2] - second[2]);
-
 /** How far two colours lie apart for a colour gate. */
 export const dERGB = (first: Rgb, second: Rgb): number =>
-  labDistance(srgb2labM(...first), srgb2labM(...second));
+  colourDistance(srgb2labM(...first), srgb2labM(...second));
