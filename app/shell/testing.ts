@@ -1,6 +1,9 @@
 import { expect, vi } from 'vitest';
 import { cdp } from 'vitest/browser';
 
+// Test files take turns in one browser; none shall find what another left there.
+localStorage.clear();
+
 /** For tests: the whole page in a frame as large as a phone, on a phone of its own. */
 export async function openApp(phone: string): Promise<Window & typeof globalThis> {
   const frame = document.createElement('iframe');
