@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { setImmediate } from 'node:timers/promises';
 import { type Face, heldOutFaces, trainingFaces } from '../charts/fonts.ts';
 import { Random } from '../charts/random.ts';
 
@@ -17,6 +18,8 @@ export async function stream(
   while (true) {
     const parts = (await draw(random, faces)).flatMap((record) => [lengthOf(record), record]);
     if (!process.stdout.write(Buffer.concat(parts))) await once(process.stdout, 'drain');
+    // Canvases are only let go between turns of the event loop, which a pipe that is read at once never gives.
+    await setImmediate();
   }
 }
 
