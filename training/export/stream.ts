@@ -18,7 +18,7 @@ export async function stream(
   while (true) {
     const parts = (await draw(random, faces)).flatMap((record) => [lengthOf(record), record]);
     if (!process.stdout.write(Buffer.concat(parts))) await once(process.stdout, 'drain');
-    // Canvases are only let go between turns of the event loop, which a pipe that is read at once never gives.
+    // Canvases are only let go between turns of the event loop, and writing to a pipe takes none.
     await setImmediate();
   }
 }
