@@ -111,16 +111,18 @@ export function buildFeatures(
   oy: number,
   gc2: number,
   gr2: number,
-  gW = GC,
-  gH = GR,
+  gW?: number,
+  gH?: number,
 ): Float32Array {
+  const canvasColumns = gW || GC;
+  const canvasRows = gH || GR;
   const samples = {
     rgb,
     stride: w * 3,
     columns: stopsAlong(pitchX, ox, gc2, w, 3),
     rows: stopsAlong(pitchY, oy, gr2, h, w * 3),
   };
-  const canvas = new Float32Array(CHANNELS * gW * gH);
+  const canvas = new Float32Array(CHANNELS * canvasColumns * canvasRows);
   const sums = new Float64Array(4);
   const lights = new Float64Array(12);
   const cell = new Float64Array(CHANNELS);
@@ -143,7 +145,7 @@ export function buildFeatures(
       cell[COLUMN] = gx / Math.max(1, gc2 - 1);
       cell[ROW] = gy / Math.max(1, gr2 - 1);
       cell[10] = (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
-      for (let i = 0; i < CHANNELS; i++) canvas[(i * gH + gy) * gW + gx] = cell[i];
+      for (let i = 0; i < CHANNELS; i++) canvas[(i * canvasRows + gy) * canvasColumns + gx] = cell[i];
     }
   }
   return canvas;

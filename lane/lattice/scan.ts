@@ -2,10 +2,8 @@ import { lumaWhere } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import { type Axis, strides } from './axis.ts';
 
-/** So many lines show the same grid as all of a large picture's, in a fraction of the time. */
-const LINES = 64;
-/** The share of a picture at each edge where charts have their margins, rulers and titles: nothing to scan for. */
-const MARGIN = 0.05;
+/** So many pixels show the same grid as all of a large picture's, in a fraction of the time. */
+const PIXELS = 320_000;
 
 /** The brightness of a picture along an axis, on some of the pixel lines that run that way. */
 export interface AxisScan {
@@ -19,7 +17,7 @@ export interface AxisScan {
 
 export function scanAxis({ rgb, w, h }: PixelImage, axis: Axis): AxisScan {
   const { size, acrossSize } = strides(axis, w, h);
-  const lines = spreadLines(acrossSize);
+  const lines = spreadLines(Math.min(acrossSize, Math.round(PIXELS / size)), acrossSize);
   const all = new Int32Array(size).map((_, i) => i);
   const [columns, rows] = axis === 'X' ? [all, lines] : [lines, all];
   const luma = lumaWhere(
@@ -31,10 +29,9 @@ export function scanAxis({ rgb, w, h }: PixelImage, axis: Axis): AxisScan {
 }
 
 /** Spread unevenly: at even distances all of them could run along the grid lines of the other axis. */
-function spreadLines(size: number): Int32Array {
-  if (size <= LINES) return new Int32Array(size).map((_, i) => i);
-  const distance = ((1 - 2 * MARGIN) * size) / LINES;
-  return new Int32Array(LINES).map((_, i) => MARGIN * size + (i + ((i * GOLDEN) % 1)) * distance);
+function spreadLines(count: number, size: number): Int32Array {
+  const distance = size / count;
+  return new Int32Array(count).map((_, i) => (i + (distance > 1 ? (i * GOLDEN) % 1 : 0)) * distance);
 }
 
 const GOLDEN = (Math.sqrt(5) - 1) / 2;
