@@ -148,6 +148,7 @@ const middleOf = <Time extends { ratio: number }>(times: Time[]): Time =>
 
 export async function bench(): Promise<void> {
   const models = await getSessions(createContext(nodeHost));
-  await measureAccuracy(models);
+  // First: once a JPEG was decoded, the process checks every access to its arrays, and all of this takes a fifth longer.
   await measureTime(models);
+  await measureAccuracy(models);
 }
