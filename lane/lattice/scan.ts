@@ -3,7 +3,7 @@ import type { PixelImage } from '../image/types.ts';
 import { type Axis, strides } from './axis.ts';
 
 /** So many pixels show the same grid as all of a large picture's, in a fraction of the time. */
-const PIXELS = 320_000;
+const PIXELS = 250_000;
 
 /** The brightness of a picture along an axis, on some of the pixel lines that run that way. */
 export interface AxisScan {
