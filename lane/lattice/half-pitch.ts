@@ -28,7 +28,7 @@ function checkAxis(suspect: Suspect): AxisLattice | null {
   if (pitch < 18 || count < 9 || suspect.grid[other(suspect.axis)].count < 4) return null;
   const ticks = rulerTicks(suspect);
   const ratio = ticks && ticks.count >= 6 ? count / ticks.count : null;
-  // With about one printed number a cell, nothing else can prove the pitch wrong.
+  // Printed numbers that don't stand two cells apart prove the pitch right, whatever else there is.
   if (ratio !== null && !(ratio >= 1.7 && ratio <= 2.3)) return null;
   const parity = parityPhase(suspect);
   if (parity !== null) return ifOneCodeEach(suspect, parity);

@@ -60,38 +60,22 @@ export function pitchPhaseVote(runs: number[], med: number, amps: number[]): Axi
 function countVotes(runs: number[], med: number, amps: number[]): Vote[] {
   let votes: Vote[] = [];
   let anyComplete = false;
+  // The votes' amplitudes again: asked for every phase, while a vote rarely changes.
   const strongest = new Float64Array(runs.length + 1);
   const pitches = arangeCount(2.35 * med, 0.929 * med, -0.005 * med);
-  const windows = { start: new Int32Array(runs.length), end: new Int32Array(runs.length) };
-  // How many runs join and leave a lattice as its phase grows, with their amplitudes. These have single precision:
-  // no sum of them is rounded, in whatever order they come and go.
-  const joining = new Int32Array(Math.ceil(pitches[0] / PHASE_STEP) + 1);
-  const strengthening = new Float64Array(joining.length);
+  const tally = createTally(runs.length, pitches[0]);
   for (const pitch of pitches) {
-    findWindows(windows, runs, pitch);
-    joining.fill(0);
-    strengthening.fill(0);
-    for (let i = 0; i < runs.length; i++) {
-      const start = windows.start[i];
-      const end = windows.end[i];
-      joining[start]++;
-      joining[end]--;
-      strengthening[start] += amps[i];
-      strengthening[end] -= amps[i];
-      if (start <= end) continue;
-      joining[0]++;
-      strengthening[0] += amps[i];
-    }
+    markPhases(tally, runs, amps, pitch);
     let count = 0;
     let strength = 0;
     for (let at = 0; at * PHASE_STEP < pitch; at++) {
-      count += joining[at];
-      strength += strengthening[at];
+      count += tally.joining[at];
+      strength += tally.strengthening[at];
       if (count < 3) continue;
       const amplitude = strength / count;
       const isBeaten = strongest[count] >= amplitude;
       if (isBeaten && anyComplete) continue;
-      const complete = count / (lengthAt(windows, runs, at) / pitch + 1) >= COMPLETE;
+      const complete = count / (lengthAt(tally, runs, at) / pitch + 1) >= COMPLETE;
       if (complete && !anyComplete) {
         anyComplete = true;
         votes = [];
@@ -104,33 +88,57 @@ function countVotes(runs: number[], med: number, amps: number[]): Vote[] {
   return votes.filter(Boolean);
 }
 
-/** For each run the phases whose lattices it lies on: from `start` to before `end`, round the end of the period if need be. */
-interface Windows {
-  start: Int32Array;
-  end: Int32Array;
-}
+/** Which runs lie on the lattices of one pitch, phase by phase. */
+const createTally = (runs: number, longestPitch: number) => {
+  const phases = Math.ceil(longestPitch / PHASE_STEP) + 1;
+  return {
+    /** Per run the phases whose lattices it lies on: up to before `end`, round the end of the period if need be. */
+    start: new Int32Array(runs),
+    end: new Int32Array(runs),
+    /** Per phase how many runs more than at the one before, and how much stronger they are together. */
+    joining: new Int32Array(phases),
+    strengthening: new Float64Array(phases),
+  };
+};
 
-function findWindows({ start, end }: Windows, runs: number[], pitch: number): void {
+type Tally = ReturnType<typeof createTally>;
+
+function markPhases(
+  { start, end, joining, strengthening }: Tally,
+  runs: number[],
+  amps: number[],
+  pitch: number,
+): void {
   const reach = 0.1 * pitch;
+  // Amplitudes have single precision: no sum of them is rounded, in whatever order they come and go.
+  joining.fill(0);
+  strengthening.fill(0);
   for (let i = 0; i < runs.length; i++) {
     const place = runs[i] - Math.floor(runs[i] / pitch) * pitch;
     const from = place < reach ? place - reach + pitch : place - reach;
     const to = place > pitch - reach ? place + reach - pitch : place + reach;
     start[i] = Math.floor(from / PHASE_STEP) + 1;
     end[i] = Math.ceil(to / PHASE_STEP);
+    joining[start[i]]++;
+    joining[end[i]]--;
+    strengthening[start[i]] += amps[i];
+    strengthening[end[i]] -= amps[i];
+    if (start[i] <= end[i]) continue;
+    joining[0]++;
+    strengthening[0] += amps[i];
   }
 }
 
 /** From the first to the last run on the lattice at a phase. */
-function lengthAt(windows: Windows, runs: number[], at: number): number {
+function lengthAt(tally: Tally, runs: number[], at: number): number {
   let first = 0;
-  while (!isWithin(windows, first, at)) first++;
+  while (!isWithin(tally, first, at)) first++;
   let last = runs.length - 1;
-  while (!isWithin(windows, last, at)) last--;
+  while (!isWithin(tally, last, at)) last--;
   return runs[last] - runs[first];
 }
 
-const isWithin = ({ start, end }: Windows, run: number, at: number): boolean =>
+const isWithin = ({ start, end }: Tally, run: number, at: number): boolean =>
   start[run] <= end[run] ? at >= start[run] && at < end[run] : at >= start[run] || at < end[run];
 
 /** Least squares over the runs on a lattice; the lattice itself when they suggest quite another pitch. */
