@@ -1,32 +1,24 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
 import type { Connect, Plugin, ViteDevServer } from 'vite';
 import { createCloud } from './cloud/cloud.ts';
+import { openDatabase } from './cloud/database.ts';
+import { dataFolder } from './data-folder.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
 import { recognition } from './recognition.ts';
 
-/** Drawings and the like: DATA_DIR, or the folder data/; tests leave nothing behind. */
-function dataFolder(): string {
-  if (process.env.DATA_DIR) return process.env.DATA_DIR;
-  if (!process.env.VITEST) return 'data';
-  const folder = mkdtempSync(join(tmpdir(), 'beads-'));
-  process.on('exit', () => rmSync(folder, { recursive: true }));
-  return folder;
-}
-
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {
-  const mount = (middlewares: Connect.Server) => {
+  const mount = async (middlewares: Connect.Server) => {
+    const data = dataFolder();
     const host = new Hono()
       .basePath('/api')
-      .route('/phone', createPhones(join(dataFolder(), 'phones'), middlewares))
+      .route('/phone', createPhones(join(data, 'phones'), middlewares))
       .route('/projector-box', createProjectorBoxes())
       .route('/', recognition)
-      .route('/', createCloud());
+      .route('/', createCloud(await openDatabase(data)));
     const listener = getRequestListener(host.fetch);
     middlewares.use((request, response, next) => {
       if (request.url?.startsWith('/api/')) void listener(request, response);
@@ -48,8 +40,8 @@ export function surroundings(): Plugin {
             ]
           : [],
     },
-    configureServer: (server) => {
-      mount(server.middlewares);
+    configureServer: async (server) => {
+      await mount(server.middlewares);
       printProjectorPage(server);
     },
     configurePreviewServer: (server) => mount(server.middlewares),

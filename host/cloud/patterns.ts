@@ -1,0 +1,41 @@
+import { gunzipSync, gzipSync } from 'node:zlib';
+import type { Row } from '@libsql/client';
+import { beadPicture, canShowBeads } from './bead-picture.ts';
+import type { GridData } from './grid.ts';
+
+export interface NewPattern {
+  id: string;
+  title: string;
+  theme: string;
+  nick: string;
+  grid: GridData;
+  /** Whose upload it is, for the review to judge. Without one it is the makers' own, and published at once. */
+  upload?: { account: number; preview: Uint8Array };
+}
+
+/** The statement that adds a pattern, unless its id is taken. */
+export function insertPattern({ id, title, theme, nick, grid, upload }: NewPattern) {
+  const counts = Object.values(grid.colorMap).map(({ count }) => count);
+  const beads = counts.reduce((sum, count) => sum + count, 0);
+  const now = Date.now();
+  return {
+    sql: `insert into patterns
+      (id, account, title, theme, w, h, colours, beads, nick, status, submitted, approved, grid, preview)
+      values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
+    args: [
+      ...[id, upload?.account ?? null, title, theme, grid.w, grid.h, counts.length, beads, nick],
+      ...(upload ? ['pending', now, null] : ['approved', now, now]),
+      gzipSync(JSON.stringify(grid)),
+      // Where beads can be told apart, their picture is drawn from the pattern itself.
+      canShowBeads(grid) ? null : (upload?.preview ?? null),
+    ],
+  };
+}
+
+export const unpackGrid = (packed: Row[string]): GridData =>
+  JSON.parse(gunzipSync(packed as ArrayBuffer).toString());
+
+export const pictureOf = ({ grid, preview }: Row): { type: string; content: string | ArrayBuffer } =>
+  preview
+    ? { type: 'image/png', content: preview as ArrayBuffer }
+    : { type: 'image/svg+xml', content: beadPicture(unpackGrid(grid)) };
