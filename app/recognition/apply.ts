@@ -1,7 +1,8 @@
 import { showPattern } from '../pattern/editor/show.ts';
+import { patternOfGrid } from '../pattern/shared-grid.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { markRecognitionTiming } from './bridge.ts';
-import { expectationsOf, type GridData, patternOf, patternOfGrid, UNLISTED } from './build-pattern.ts';
+import { expectationsOf, patternOf, UNLISTED } from './build-pattern.ts';
 import { openColorCheck } from './colour-check/colour-check.ts';
 import { beginFeedbackOnChart } from './feedback/feedback.ts';
 import { recognition } from './session.ts';
@@ -40,7 +41,7 @@ function logReading(
 }
 
 /** Makes a pattern of the community library the current one; false when parts of it are missing. */
-export function loadCommunityGrid(grid: Partial<GridData> | null): boolean {
+export function loadCommunityGrid(grid: unknown): boolean {
   const pattern = patternOfGrid(grid);
   if (!pattern) return false;
   beginFeedbackOnChart(null);

@@ -63,39 +63,3 @@ export function expectationsOf({ legend, legendUnverified = [] }: RecognitionRes
     .filter(([code, quantity]) => quantity > 0 && !unverified.has(code));
   return { expected: new Map(declared), unverified };
 }
-
-/** A pattern as exchanged with the community library. */
-export interface GridData {
-  w: number;
-  h: number;
-  colorMap: Record<string, { hex?: string; name?: string }>;
-  /** Rows of colour texts, empty for no bead. */
-  pixelGrid: string[][];
-}
-
-const MOST_CELLS = 1_000_000;
-
-/** The pattern of a shared grid; null when parts of it are missing. */
-export function patternOfGrid(grid: Partial<GridData> | null): PixelData | null {
-  const gridW = Math.trunc(Number(grid?.w));
-  const gridH = Math.trunc(Number(grid?.h));
-  if (!grid?.pixelGrid || !grid.colorMap || !(gridW > 0) || !(gridH > 0) || gridW * gridH > MOST_CELLS)
-    return null;
-  const { pixelGrid } = grid;
-  const named = new Map(Object.entries(grid.colorMap));
-  const colorMap: ColorMap = new Map();
-  for (const [key, { hex, name }] of named) {
-    if (hex) colorMap.set(hex, { name: name || key, hex, count: 0 });
-  }
-  const pixelColors = Array.from({ length: gridH }, (_, gy) =>
-    Array.from({ length: gridW }, (_, gx): BeadCell | null => {
-      const text = pixelGrid[gy]?.[gx];
-      if (!text) return null;
-      const color = named.get(text);
-      const bead = { name: color?.name || text, hex: color?.hex || text };
-      countBead(colorMap, bead);
-      return bead;
-    }),
-  );
-  return { pixelColors, colorMap, gridW, gridH, cellSize: getCellSize(Math.max(gridW, gridH)) };
-}

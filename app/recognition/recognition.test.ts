@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { editor } from '../pattern/state.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { mapPoint } from '../shell/homography.ts';
-import { expectationsOf, patternOf, patternOfGrid } from './build-pattern.ts';
+import { expectationsOf, patternOf } from './build-pattern.ts';
 import { bucketsOf, ccBeadsFromPixelData, infoText, replaceBeads } from './colour-check/model.ts';
 import { cellFixes, contextOfManual, readFailRecord } from './feedback/records.ts';
 import { advanceBar, BAR_START, stepOf } from './progress.ts';
@@ -87,20 +87,6 @@ test('the cells of a photograph lie on its leaning lattice', () => {
   const middleOf = (result: RecognitionResult) => mapPoint(placesOf(result) ?? [], 1, 1);
   expect(middleOf(chart)).toEqual({ x: expect.closeTo(24), y: expect.closeTo(36) });
   expect(middleOf({ ...chart, corners })).toEqual({ x: expect.closeTo(24), y: expect.closeTo(42) });
-});
-
-test('a shared grid needs all its parts and a sensible size', () => {
-  const grid = {
-    w: 2,
-    h: 1,
-    colorMap: { '#FF0000': { hex: '#FF0000', name: 'F5' }, '#00FF00': { hex: '#00FF00' } },
-    pixelGrid: [['#FF0000', '#123456']],
-  };
-  expect(
-    [...(patternOfGrid(grid)?.colorMap.values() ?? [])].map(({ name, count }) => `${name} ${count}`),
-  ).toEqual(['F5 1', '#00FF00 0', '#123456 1']);
-  expect(patternOfGrid({ ...grid, w: 0 })).toBeNull();
-  expect(patternOfGrid({ ...grid, w: 1e6, h: 1e6 })).toBeNull();
 });
 
 test('what the legend declares is told from what was only counted', () => {

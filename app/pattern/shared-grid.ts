@@ -1,0 +1,57 @@
+import * as v from 'valibot';
+import { countBead } from './counts.ts';
+import { getCellSize } from './state.ts';
+import type { BeadCell, ColorMap, PixelData } from './types.ts';
+
+const MOST_CELLS = 1_000_000;
+
+const text = v.fallback(v.optional(v.string()), undefined);
+const Side = v.pipe(v.unknown(), v.transform(Number), v.transform(Math.trunc), v.minValue(1));
+
+/** A pattern as exchanged with the community library. */
+export const GridData = v.object({
+  w: Side,
+  h: Side,
+  colorMap: v.record(v.string(), v.object({ hex: text, name: text, count: v.fallback(v.number(), 0) })),
+  /** Rows of colour texts, empty for no bead. Strangers fill them: other values count as no bead. */
+  pixelGrid: v.custom<unknown[][]>(Array.isArray),
+});
+export type GridData = v.InferOutput<typeof GridData>;
+
+/** The pattern of a shared grid; null when parts of it are missing. */
+export function patternOfGrid(shared: unknown): PixelData | null {
+  const grid = v.safeParse(GridData, shared);
+  if (!grid.success || grid.output.w * grid.output.h > MOST_CELLS) return null;
+  const { w: gridW, h: gridH, pixelGrid } = grid.output;
+  const named = new Map(Object.entries(grid.output.colorMap));
+  const colorMap: ColorMap = new Map();
+  for (const [key, { hex, name }] of named) {
+    if (hex) colorMap.set(hex, { name: name || key, hex, count: 0 });
+  }
+  const pixelColors = Array.from({ length: gridH }, (_, gy) =>
+    Array.from({ length: gridW }, (_, gx): BeadCell | null => {
+      const text = pixelGrid[gy]?.[gx];
+      if (typeof text !== 'string' || !text) return null;
+      const color = named.get(text);
+      const bead = { name: color?.name || text, hex: color?.hex || text };
+      countBead(colorMap, bead);
+      return bead;
+    }),
+  );
+  return { pixelColors, colorMap, gridW, gridH, cellSize: getCellSize(Math.max(gridW, gridH)) };
+}
+
+/** A pattern as the library takes it. */
+export function gridOfPattern({ pixelColors, gridW: w, gridH: h }: PixelData): GridData {
+  const colorMap: GridData['colorMap'] = {};
+  const pixelGrid = Array.from({ length: h }, (_, gy) =>
+    Array.from({ length: w }, (_, gx) => {
+      const bead = pixelColors[gy]?.[gx];
+      if (!bead) return '';
+      colorMap[bead.hex] ??= { hex: bead.hex, name: bead.name || bead.hex, count: 0 };
+      colorMap[bead.hex].count++;
+      return bead.hex;
+    }),
+  );
+  return { w, h, colorMap, pixelGrid };
+}
