@@ -30,6 +30,7 @@ import { startBeadingGuide } from './beading/guide.ts';
 import { startBanner } from './home/banner/banner.ts';
 import { startHome } from './home/home.ts';
 import { startTutorial } from './home/tutorial/tutorial.ts';
+import { PAGES } from './pages.ts';
 import { startAlbumPicker } from './pattern/album-picker.ts';
 import { startDrawings } from './pattern/drawings/drawings.ts';
 import { startPatternCanvas } from './pattern/editor/canvas.ts';
@@ -107,7 +108,7 @@ const STARTS = [
   startUpdate,
   revealPage,
   startPhoto,
-  startBackRouter,
+  () => startBackRouter(PAGES),
   startTutorial,
   startSplash,
 ];

@@ -12,7 +12,7 @@ import { _bdBindGestures } from './gestures.ts';
 import { keepProgress, startKeepingProgress } from './save.ts';
 import { _bd, applyProgress, beginGuide, createSession } from './session.ts';
 import { _bdStopEye, loadSettings, startSettingsPage } from './settings-page.ts';
-import { _bdCloseSheetIfAny, change, closeBdSheet, openBdSheet, startSheets } from './sheets.ts';
+import { change, closeBdSheet, openBdSheet, startSheets } from './sheets.ts';
 import { _bdShowSummary, startSummary } from './summary.ts';
 
 /** Opens the guide on the current pattern. */
@@ -52,7 +52,7 @@ function closeBeadingPage(): void {
 }
 
 /** The way back to where the user came from. */
-function exitBeadingPage(): void {
+export function exitBeadingPage(): void {
   keepProgress();
   closeBeadingPage();
   const fromPhoto = beadingRun.__bdFromPhoto;
@@ -102,5 +102,5 @@ export function startBeadingGuide(): void {
   startSettingsPage();
   _bdBindGestures();
   startKeepingProgress();
-  Object.assign(services, { openBeadingPage, exitBeadingPage, _bdCloseSheetIfAny });
+  Object.assign(services, { openBeadingPage });
 }

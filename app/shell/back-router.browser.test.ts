@@ -13,7 +13,15 @@ beforeEach(() => {
     <nav id="bottomTabBar"><button class="tab" data-tab="my"></button></nav>`;
   for (const name of Object.keys(services)) delete services[name as keyof typeof services];
   startTabs();
-  startBackRouter();
+  startBackRouter([
+    { id: 'colorPickerOverlay' },
+    { id: 'myOverlay' },
+    { id: 'bdSummary' },
+    { id: 'loadingOverlay', close() {} },
+    { id: 'phEditCol' },
+    { id: 'photoPage' },
+    { id: 'myDrawingsPage' },
+  ]);
 });
 
 const addLayers = (...ids: string[]) => {
@@ -53,7 +61,7 @@ test('a page that fails to step back never lets the press leave the app', () => 
   const broken = () => {
     throw new Error('broken');
   };
-  services.__btHandleBack = broken;
+  startBackRouter([{ back: broken }]);
   services.resetBottomTab = broken;
   vi.spyOn(console, 'error').mockImplementation(() => {});
   expect(back()).toBe(true);

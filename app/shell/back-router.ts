@@ -2,73 +2,45 @@ import { inBodyState, isEditing, setBodyState } from './body-state.ts';
 import { byId } from './dom.ts';
 import { closeLayer, isLayerOpen } from './layers.ts';
 import { answerNative } from './native.ts';
-import { type Services, services } from './services.ts';
+import { services } from './services.ts';
 
-/** Closes the top of its layers and answers true; answers nothing when none of them is open. */
-type CloseTop = () => boolean | undefined;
+/** A page or sheet of the app, open while its element carries a state class. */
+export interface Page {
+  id?: string;
+  /** Closes it where more is to do than to hide it. */
+  close?(): void;
+  /** For a page with steps of its own: takes one back, and answers whether there was one. */
+  back?(): boolean;
+  /** A press on a tab closes it. */
+  isUnderBar?: boolean;
+  /** Where the back key leads on from here; a tab leads elsewhere. */
+  afterBack?(): void;
+}
 
-/** The services that close a page; they may want to know that the back key asked for it. */
-type Closer = {
-  [Name in keyof Services]: Services[Name] extends (fromBack: true) => void ? Name : never;
-}[keyof Services];
+let pages: readonly Page[] = [];
 
-/** A layer that is open while its element carries a state class. */
-function layer(id: string, closer?: Closer, afterwards?: () => void): CloseTop {
-  return () => {
-    if (!isLayerOpen(id)) return false;
-    const close = closer && services[closer];
-    if (close) close(true);
-    else closeLayer(id);
-    afterwards?.();
-    return true;
-  };
+function stepBack({ id, back, close, afterBack }: Page): boolean {
+  if (back) return back();
+  if (!id || !isLayerOpen(id)) return false;
+  if (close) close();
+  else closeLayer(id);
+  afterBack?.();
+  return true;
+}
+
+export function closePagesUnderBar(): void {
+  for (const { id, close } of pages.filter(({ isUnderBar }) => isUnderBar)) {
+    if (close) close();
+    else if (id) closeLayer(id);
+  }
 }
 
 const leaveEditor = () => services.exitEditorToHome?.(false);
 
-/** What the back key closes, topmost first. A new screen adds its row. */
-const LAYERS: CloseTop[] = [
-  layer('colorPickerOverlay'),
-  layer('mergeDialog'),
-  layer('myOverlay'),
-  () => services.__pcHandleBack?.(),
-  () => services.__bcHandleBack?.(),
-  layer('bdSummary'),
-  layer('bdSettingsPage'),
-  () => services._bdCloseSheetIfAny?.(),
-  layer('bdPage', 'exitBeadingPage'),
-  // What runs now can't be broken off; leaving the app would lose it.
-  () => isLayerOpen('loadingOverlay'),
-  layer('phPickMask'),
-  layer('dwPresetMask'),
-  layer('dwColorMask'),
-  layer('phEditCol', 'phEditClose'),
-  layer('photoPage', 'closePhotoPage', leaveEditor),
-  layer('ghPage', 'closeGridPage', leaveEditor),
-  layer('drawPage', 'closeDrawPage', leaveEditor),
-  layer('calligraphyDialog', 'closeCalligraphyPage', () => inBodyState('has-canvas') && leaveEditor()),
-  () => services.__btHandleBack?.(),
-  () => services.__ptcHandleBack?.(),
-  () => services.__gdHandleBack?.(),
-  () => services.__cmlHandleBack?.(),
-  layer('lgPage', 'backToManualRegion'),
-  layer('mrPage', 'backToManualAlign'),
-  layer('maPage', 'exitManualFlow'),
-  layer('ccAssignMask', 'closeCcAssign'),
-  layer('colorCheckPage', 'closeColorCheck'),
-  () => services.__rfHandleBack?.(),
-  layer('checkGridPage', 'leaveCheckGrid'),
-  layer('bpSrcPage', 'closeBpSrcPage'),
-  layer('xhsPickPage', 'closeXhsPick'),
-  layer('myDrawingsPage', 'hideMyDrawingsPage'),
-  closeEditor,
-  leaveTab,
-];
-
 /** Steps back by one layer. False only on the clean home tab: then the phone leaves the app. */
 function __appHandleBack(): boolean {
   try {
-    return LAYERS.some((closeTop) => closeTop());
+    return pages.some(stepBack) || closeEditor() || leaveTab();
   } catch (error) {
     console.error('[back]', error);
     attempt(() => services.resetBottomTab?.());
@@ -110,6 +82,7 @@ function leaveTab(): boolean {
   return true;
 }
 
-export function startBackRouter(): void {
+export function startBackRouter(all: readonly Page[]): void {
+  pages = all;
   answerNative('__appHandleBack', __appHandleBack);
 }

@@ -16,7 +16,6 @@ export interface Services {
   /** Loads the home banners unless they are there, and lets them turn again. */
   __hv2RefreshBanner(): void;
   checkOtaUpdate(manual: boolean): void;
-  __gdHandleBack(): boolean;
 
   // Pattern and drawings
   /** Leaves whatever is being edited for the clean home; `skipTabReset` when the caller picks the tab itself. */
@@ -25,13 +24,10 @@ export interface Services {
   openPhotoPage(): void;
   /** The photo page as it was left, with its picture and pattern. */
   reopenPhotoPage(): void;
-  closePhotoPage(): void;
-  phEditClose(): void;
   /** Saves how far the beading has come, with its pattern. */
   saveBeadingState(progress: BeadingProgress): void;
   renderMyDrawings(): void;
   showMyDrawingsPage(): void;
-  hideMyDrawingsPage(): void;
 
   // Full screen
   /** Shows the canvas full screen, whatever it holds. */
@@ -46,16 +42,12 @@ export interface Services {
   // Beading guide
   /** Opens the guide on the current pattern. */
   openBeadingPage(options?: BeadingOptions): void;
-  exitBeadingPage(): void;
-  /** Whether a sheet of the guide was open and is now closed. */
-  _bdCloseSheetIfAny(): boolean;
 
   // Projector
   /** From the beading guide to the projector's control page, by way of its connection code when needed. */
   __bdEnterSameScreen(): void;
   /** Calls `proceed` once a projector is connected, at once when the phone can't read its code. */
   __auxSameScreenGate(proceed: () => void): void;
-  __pcHandleBack(): boolean;
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
   exitKeystoneCalibration(save: boolean): void;
@@ -68,17 +60,6 @@ export interface Services {
 
   // Recognition
   openBpSrcPage(): void;
-  closeBpSrcPage(): void;
-  closeXhsPick(): void;
-  backToManualRegion(): void;
-  backToManualAlign(): void;
-  exitManualFlow(): void;
-  closeCcAssign(): void;
-  /** With `fromBack`, to the check of the lattice that was applied. */
-  closeColorCheck(fromBack: boolean): void;
-  /** The way back from the check-grid step: a result that was already applied is given up for the clean home. */
-  leaveCheckGrid(): void;
-  __rfHandleBack(): boolean;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
   /** Forgets the chart that was read, before a new creation. */
@@ -89,12 +70,9 @@ export interface Services {
 
   // Creative modes
   openGridPage(): void;
-  closeGridPage(): void;
   openDrawPage(): void;
-  closeDrawPage(): void;
   /** With its text and preview emptied. */
   openCalligraphyPage(): void;
-  closeCalligraphyPage(): void;
   exitFilter(): void;
   renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
   applyFilterRender(filter: FilterKind): void;
@@ -118,20 +96,16 @@ export interface Services {
 
   // Depot and consumption
   openBeanDepot(): void;
-  __btHandleBack(): boolean;
   openBeadConfirm(): void;
-  __bcHandleBack(): boolean;
 
   // Profile and community
   initMyPage(): void;
-  __ptcHandleBack(): boolean;
   /** The community list as a page of its own. */
   openCommunity(): void;
   /** The community list as the content of its tab. */
   __cmlOpenAsTab(): void;
   __cmlCloseStack(): void;
   __cmlOpenDetailById(id: string, item: CommunityItem): void;
-  __cmlHandleBack(): boolean;
 }
 
 export const services: Partial<Services> = {};

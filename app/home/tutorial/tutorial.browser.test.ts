@@ -1,8 +1,7 @@
 import { expect, test, vi } from 'vitest';
-import { services } from '../../shell/services.ts';
 import { eventually } from '../../shell/testing.ts';
 import markup from './tutorial.html?raw';
-import { startTutorial } from './tutorial.ts';
+import { __gdHandleBack, startTutorial } from './tutorial.ts';
 
 const GUIDE = {
   modules: [
@@ -31,5 +30,5 @@ test('the makers’ guide replaces the known one, stays for the next time, and b
   fetched.mockResolvedValue(Response.json({ chapters: [] }));
   open();
   expect(cards().length).toBe(2);
-  expect([1, 2, 3].map(() => services.__gdHandleBack?.())).toEqual([true, true, false]);
+  expect([1, 2, 3].map(() => __gdHandleBack())).toEqual([true, true, false]);
 });

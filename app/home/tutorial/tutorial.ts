@@ -1,7 +1,6 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
-import { services } from '../../shell/services.ts';
 import { fetchGuide, type GuideBlock, type GuideModule, knownGuide } from './content.ts';
 
 let GD: GuideModule[] = [];
@@ -44,14 +43,13 @@ function block({ t, x, src }: GuideBlock) {
   return x && (t === 'h' ? html`<h2>${x}</h2>` : html`<p>${x}</p>`);
 }
 
-function __gdHandleBack(): boolean {
+export function __gdHandleBack(): boolean {
   const top = ['gdDetailPage', 'gdNavPage'].find(isLayerOpen);
   if (top) closeLayer(top);
   return top !== undefined;
 }
 
 export function startTutorial(): void {
-  services.__gdHandleBack = __gdHandleBack;
   onPress('connectCard', openGuide);
   onPress('gdNavBack', __gdHandleBack);
   onPress('gdDetailBack', __gdHandleBack);

@@ -137,7 +137,7 @@ function showMyDrawingsPage(): void {
   openLayer('myDrawingsPage');
 }
 
-function hideMyDrawingsPage(): void {
+export function hideMyDrawingsPage(): void {
   closeLayer('myDrawingsPage');
   if (dwOpenTab !== 'my') services.resetBottomTab?.();
 }
@@ -162,7 +162,7 @@ function bindChips(id: string, choose: (chip: HTMLElement) => void): void {
 }
 
 export function startDrawingsPage(): void {
-  Object.assign(services, { showMyDrawingsPage, hideMyDrawingsPage });
+  Object.assign(services, { showMyDrawingsPage });
   document.addEventListener('drawingsChanged', () => {
     if (isLayerOpen('myDrawingsPage')) void renderMyDrawingsPage();
   });

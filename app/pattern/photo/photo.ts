@@ -33,7 +33,7 @@ function reopenPhotoPage(): void {
   syncAll();
 }
 
-function closePhotoPage(): void {
+export function closePhotoPage(): void {
   closeLayer('photoPage');
   closeLayer('phPickMask');
   phEditClose();
@@ -135,7 +135,7 @@ function calculate(): void {
 }
 
 export function startPhoto(): void {
-  Object.assign(services, { openPhotoPage, reopenPhotoPage, closePhotoPage, phEditClose });
+  Object.assign(services, { openPhotoPage, reopenPhotoPage });
   onPress('photoPageBack', () => {
     closePhotoPage();
     services.exitEditorToHome?.(false);

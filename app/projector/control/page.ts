@@ -3,7 +3,6 @@ import { beadingRun } from '../../pattern/beading-run.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
-import { services } from '../../shell/services.ts';
 import { ProjectorBoxProtocol, type RemoteKey } from '../protocol.ts';
 import { forgetConnection, notePageOpen } from '../records.ts';
 import { calibrationPanel, persistProjCalib, pickNextPoint, pointMove } from './calibration.ts';
@@ -52,7 +51,7 @@ function closeProjectorControlPage(): void {
 }
 
 /** Closes the topmost layer of the page, then the page itself. */
-function __pcHandleBack(): boolean {
+export function __pcHandleBack(): boolean {
   if (!isLayerOpen('pcPage')) return false;
   if (S.showTips) S.showTips = false;
   else if (S.showMenu) S.showMenu = false;
@@ -181,6 +180,4 @@ function brightnessPanel(): TemplateResult {
     <p class="soft">投影太亮会让浅色豆子看不出区别，太暗则看不清格子。</p>`;
 }
 
-export function startProjectorPage(): void {
-  services.__pcHandleBack = __pcHandleBack;
-}
+export function startProjectorPage(): void {}

@@ -117,7 +117,6 @@ export function leaveCheckGrid(): void {
 }
 
 export function startCheckGrid(): void {
-  services.leaveCheckGrid = leaveCheckGrid;
   onPress('cgConfirm', confirmLattice);
   onPress('cgBack', leaveCheckGrid);
   onPress('cgRetake', () => {

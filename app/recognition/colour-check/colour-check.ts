@@ -169,8 +169,6 @@ export function closeColorCheck(fromBack: boolean): void {
 }
 
 export function startColourCheck(): void {
-  services.closeColorCheck = closeColorCheck;
-  services.closeCcAssign = closeCcAssign;
   services.refreshColorCheck = () => {
     if (!isLayerOpen('colorCheckPage')) return;
     _cc.beads = ccBeadsFromPixelData();

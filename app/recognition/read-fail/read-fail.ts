@@ -80,7 +80,6 @@ function showReply(uri: string, reply: FeedbackReply | null): void {
 }
 
 export function startReadFail(): void {
-  services.__rfHandleBack = __rfHandleBack;
   onPress('rfBack', __rfHandleBack);
   onPress('rfSubmit', fbSubmitReadFail);
   onPress('rfRetake', () => {

@@ -39,7 +39,6 @@ const SOURCES: Record<string, () => void> = {
 
 export function startChartSource(): void {
   services.openBpSrcPage = openBpSrcPage;
-  services.closeBpSrcPage = closeBpSrcPage;
   services.resetRecognition = () => {
     resetRecognition();
     fbResetSession();

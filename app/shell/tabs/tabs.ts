@@ -1,3 +1,4 @@
+import { closePagesUnderBar } from '../back-router.ts';
 import { isEditing, setBodyState } from '../body-state.ts';
 import { byId, findById } from '../dom.ts';
 import { openArea } from '../feedback.ts';
@@ -8,7 +9,6 @@ export type TabName = 'home' | 'discover' | 'my';
 
 /** Shows a tab at once, whatever page, dialog or picture lies under the bar. */
 function switchTab(name: TabName): void {
-  services.closeBpSrcPage?.();
   try {
     closeEverythingUnderTheBar();
   } catch (error) {
@@ -39,15 +39,7 @@ function switchTab(name: TabName): void {
 }
 
 function closeEverythingUnderTheBar(): void {
-  services.closePhotoPage?.();
-  services.closeDrawPage?.();
-  services.closeGridPage?.();
-  services.closeCalligraphyPage?.();
-  services.closeXhsPick?.();
-  closeLayer('readFailPage');
-  for (const id of ['btPage', 'btInPage', 'btOutPage', 'dwPresetMask', 'dwColorMask', 'mergeDialog']) {
-    closeLayer(id);
-  }
+  closePagesUnderBar();
   if (isEditing()) services.exitEditorToHome?.(true);
 }
 

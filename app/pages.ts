@@ -1,0 +1,36 @@
+import { exitBeadingPage } from './beading/guide.ts';
+import { _bdCloseSheetIfAny } from './beading/sheets.ts';
+import { __gdHandleBack } from './home/tutorial/tutorial.ts';
+import { hideMyDrawingsPage } from './pattern/drawings/page.ts';
+import { exitEditorToHome } from './pattern/fullscreen/leave.ts';
+import { closePhotoPage } from './pattern/photo/photo.ts';
+import { phEditClose } from './pattern/photo/preview-edit.ts';
+import { __pcHandleBack } from './projector/control/page.ts';
+import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
+import { closeCcAssign } from './recognition/colour-check/assign.ts';
+import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
+import { __rfHandleBack } from './recognition/read-fail/read-fail.ts';
+import { closeBpSrcPage } from './recognition/source/source.ts';
+import type { Page } from './shell/back-router.ts';
+
+/** Every page and sheet, topmost first. The back key closes the first that is open, a tab all that lie under its bar. */
+export const PAGES: readonly Page[] = [
+  { id: 'colorPickerOverlay' },
+  { id: 'mergeDialog', isUnderBar: true },
+  { back: __pcHandleBack },
+  { id: 'bdSummary' },
+  { id: 'bdSettingsPage' },
+  { back: _bdCloseSheetIfAny },
+  { id: 'bdPage', close: exitBeadingPage },
+  { id: 'loadingOverlay', close() {} }, // what runs now can't be broken off; leaving the app would lose it
+  { id: 'phPickMask' },
+  { id: 'phEditCol', close: phEditClose },
+  { id: 'photoPage', close: closePhotoPage, isUnderBar: true, afterBack: () => exitEditorToHome() },
+  { back: __gdHandleBack },
+  { id: 'ccAssignMask', close: closeCcAssign },
+  { id: 'colorCheckPage', close: () => closeColorCheck(true) },
+  { id: 'readFailPage', back: __rfHandleBack, isUnderBar: true },
+  { id: 'checkGridPage', close: leaveCheckGrid },
+  { id: 'bpSrcPage', close: closeBpSrcPage, isUnderBar: true },
+  { id: 'myDrawingsPage', close: hideMyDrawingsPage },
+];
