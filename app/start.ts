@@ -52,9 +52,7 @@ import { startKeystoneCalibration } from './projector/keystone/calibration.ts';
 import { startKeystone } from './projector/keystone/keystone.ts';
 import { startPanPad } from './projector/pan-pad.ts';
 import { startFrameSender } from './projector/sender.ts';
-import { startCheckGrid } from './recognition/check-grid/check-grid.ts';
-import { startColourCheck } from './recognition/colour-check/colour-check.ts';
-import { startReadFail } from './recognition/read-fail/read-fail.ts';
+import { startRecognition } from './recognition/flow.ts';
 import { startChartSource } from './recognition/source/source.ts';
 import { startBackRouter } from './shell/back-router.ts';
 import { startFeedback } from './shell/feedback.ts';
@@ -88,9 +86,7 @@ const STARTS = [
   startBeadList,
   startHideButton,
   startChartSource,
-  startCheckGrid,
-  startColourCheck,
-  startReadFail,
+  startRecognition,
   startBeadingGuide,
   startDrawings,
   startFrameSender,

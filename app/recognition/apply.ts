@@ -3,17 +3,16 @@ import { patternOfGrid } from '../pattern/shared-grid.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { markRecognitionTiming } from './bridge.ts';
 import { expectationsOf, patternOf, UNLISTED } from './build-pattern.ts';
-import { openColorCheck } from './colour-check/colour-check.ts';
 import { beginFeedbackOnChart } from './feedback/feedback.ts';
 import { recognition } from './session.ts';
 import { latticeOf, type RecognitionResult } from './types.ts';
 
-/** Makes a read chart the current pattern and opens the colour check on it. */
-export function applyCloudRecognizeGrid(result: RecognitionResult): void {
+/** Makes a read chart the current pattern; false when parts of it are missing. */
+export function applyCloudRecognizeGrid(result: RecognitionResult): boolean {
   const pattern = patternOf(result, recognition.lastRecognizeUri);
   if (!pattern) {
     alert('识别结果缺少网格数据');
-    return;
+    return false;
   }
   beginFeedbackOnChart(result);
   showPattern(pattern);
@@ -24,7 +23,7 @@ export function applyCloudRecognizeGrid(result: RecognitionResult): void {
   recognition.appliedPattern = pattern;
   logReading(pattern, result);
   markRecognitionTiming('gridApplied');
-  openColorCheck();
+  return true;
 }
 
 function logReading(

@@ -2,30 +2,28 @@ import { html, render } from 'lit-html';
 import { byId } from '../shell/dom.ts';
 import { hideLoading, setLoadingBar, setLoadingText, showLoading } from '../shell/loading.ts';
 import { answerNative } from '../shell/native.ts';
-import { applyCloudRecognizeGrid } from './apply.ts';
 import { __recOnDevice, markRecognitionTiming } from './bridge.ts';
-import { openCheckGrid } from './check-grid/check-grid.ts';
 import { advanceBar, BAR_START, STEPS, stepOf } from './progress.ts';
-import { openReadFailPage } from './read-fail/read-fail.ts';
-import { failureText, noticeText, routeOf } from './route.ts';
 import { recognition } from './session.ts';
 import { type RecognitionProgress, type RecognitionResult, readAnswer } from './types.ts';
+
+type OnAnswer = (result: RecognitionResult) => void;
 
 const BAR_TICK_MS = 500;
 let barTimer: ReturnType<typeof setInterval> | undefined;
 
 /** Reads a chart that the user picks from the album. */
-export function startCloudRecognize(): void {
+export function readChartFromAlbum(onAnswer: OnAnswer): void {
   showLoading('请选择图纸图片…');
   // Looked up at each call: the shell may have put its own picker in place of the app's.
   window.openAlbumPicker?.((uri) => {
-    if (uri) cloudRecognizeWithUri(uri);
+    if (uri) cloudRecognizeWithUri(uri, onAnswer);
     else hideLoading();
   });
 }
 
 /** Reads the chart at a file address. The shell decides whether the phone or the cloud does it. */
-function cloudRecognizeWithUri(uri: string): void {
+function cloudRecognizeWithUri(uri: string, onAnswer: OnAnswer): void {
   const isOnDevice = __recOnDevice();
   showLoading(isOnDevice ? '本机识别启动中…' : '正在上传图片…');
   __recTimeline.reset();
@@ -36,7 +34,8 @@ function cloudRecognizeWithUri(uri: string): void {
     markRecognitionTiming('resultJs');
     const result = readAnswer<RecognitionResult>(answer) ?? { ok: false, reason: 'bad_response' };
     markRecognitionTiming('resultParsed');
-    onCloudRecognizeResult(result);
+    endLoading(result);
+    onAnswer(result);
   });
   answerNative('__onRecognizeProgress', (event) => {
     const progress = readAnswer<RecognitionProgress>(event);
@@ -92,33 +91,12 @@ const __recTimeline = {
   },
 };
 
-/** Sends an answer on its way: to be checked, to be applied, or to the words that say why it can't be. */
-function onCloudRecognizeResult(result: RecognitionResult | null): void {
+function endLoading(result: RecognitionResult): void {
   clearInterval(barTimer);
   setLoadingBar(100);
   hideLoading();
   setTimeout(() => setLoadingBar(null), 400);
-
-  const route = routeOf(result);
-  if (!result || route === 'failed') {
-    alert(failureText(result));
-    return;
-  }
-  if (route === 'read-fail') {
-    openReadFailPage(result);
-    return;
-  }
-  if (route !== 'partial-review') {
-    if (result.localFp && result.imgFp && result.localFp !== result.imgFp) {
-      console.warn(`[recognize] 指纹不一致 local=${result.localFp} cloud=${result.imgFp}`);
-    }
-    const notice = noticeText(result);
-    if (notice) alert(notice);
-  }
-  if (route === 'apply') applyCloudRecognizeGrid(result);
-  else {
-    recognition.cgFromApplied = false;
-    recognition.cgR = result;
-    openCheckGrid();
+  if (result.localFp && result.imgFp && result.localFp !== result.imgFp) {
+    console.warn(`[recognize] 指纹不一致 local=${result.localFp} cloud=${result.imgFp}`);
   }
 }

@@ -1,20 +1,23 @@
-import { editor } from '../../pattern/state.ts';
 import { inBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { loadPicture, type Picture } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
-import { applyCloudRecognizeGrid } from '../apply.ts';
 import { markRecognitionTiming } from '../bridge.ts';
-import { openColorCheck } from '../colour-check/colour-check.ts';
 import { ccBeadsFromPixelData } from '../colour-check/model.ts';
-import { fbSubmitCloudCrop } from '../feedback/feedback.ts';
-import { openReadFailPage } from '../read-fail/read-fail.ts';
-import { startCloudRecognize } from '../request.ts';
 import { recognition } from '../session.ts';
 import type { RecognitionResult } from '../types.ts';
 import { drawLatticeCheck } from './draw.ts';
 
+/** Where the user goes from here. */
+interface Road {
+  confirm(result: RecognitionResult, chart: Picture | null, wasApplied: boolean): void;
+  pictureLost(result: RecognitionResult): void;
+  retake(): void;
+  alignByHand(): void;
+}
+
+let road: Road;
 let picture: Picture | null = null;
 
 /** Shows the lattice of `recognition.cgR` over the chart, to be judged by eye. */
@@ -59,9 +62,7 @@ async function loadChart(result: RecognitionResult): Promise<void> {
     return;
   }
   closeCheckGrid();
-  // Unread cells can only be judged by the picture; everything else can go on without it.
-  if (result.canReviewPartial === true) openReadFailPage(result);
-  else applyCloudRecognizeGrid(result);
+  road.pictureLost(result);
 }
 
 function drawCheckGrid(): void {
@@ -93,19 +94,10 @@ function confirmLattice(): void {
   const chart = picture;
   const isPartial = result?.canReviewPartial === true;
   if (isPartial && !chart) return;
-  const stillStands = recognition.cgFromApplied && recognition.appliedPattern === editor.currentPixelData;
+  const wasApplied = recognition.cgFromApplied;
   closeCheckGrid();
-  if (!result) return;
   recognition.cgFromApplied = false;
-  if (stillStands) {
-    // The pattern on the canvas came from this very result and holds the user's corrections.
-    recognition.cgApplied = result;
-    openColorCheck();
-    return;
-  }
-  applyCloudRecognizeGrid(result);
-  // Afterwards, so that the uploaded picture counts for this chart and not for the one before.
-  if (!isPartial) fbSubmitCloudCrop(result, chart);
+  if (result) road.confirm(result, chart, wasApplied);
 }
 
 /** Leaves the check; also what the back key does. */
@@ -116,34 +108,20 @@ export function leaveCheckGrid(): void {
   if (wasApplied && inBodyState('has-canvas')) services.exitEditorToHome?.(false);
 }
 
-export function startCheckGrid(): void {
+export function startCheckGrid(from: Road): void {
+  road = from;
   onPress('cgConfirm', confirmLattice);
   onPress('cgBack', leaveCheckGrid);
   onPress('cgRetake', () => {
     closeCheckGrid();
-    startCloudRecognize();
+    road.retake();
   });
   onPress('cgManual', () => {
     closeCheckGrid();
-    void alignByHand();
+    road.alignByHand();
   });
   for (const id of ['cgToggleFill', 'cgToggleGrid']) {
     byId(id, HTMLInputElement).addEventListener('change', drawCheckGrid);
   }
   new ResizeObserver(drawCheckGrid).observe(byId('checkGridCanvas', HTMLCanvasElement));
-}
-
-/** Goes on with the same chart on the manual road; without it, with another one. */
-export async function alignByHand(): Promise<void> {
-  const uri = recognition.lastRecognizeUri;
-  if (!uri) {
-    startCloudRecognize();
-    return;
-  }
-  const chart = await loadPicture(uri);
-  if (chart) services.openManualAlign?.(chart, uri);
-  else {
-    alert('图片加载失败，请重新选择图片');
-    startCloudRecognize();
-  }
 }

@@ -13,7 +13,6 @@ import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { afterDrawing } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { markRecognitionTiming } from '../bridge.ts';
-import { openCheckGrid } from '../check-grid/check-grid.ts';
 import { fbFreezeCellfixBaseline, fbSubmitCellfix } from '../feedback/feedback.ts';
 import { recognition } from '../session.ts';
 import { closeCcAssign, openCcAssign, startAssignSheet } from './assign.ts';
@@ -30,6 +29,8 @@ import {
 import { _cc, activeBeads, ccBucketEntries } from './state.ts';
 import { chartSize, useChart } from './thumbnails.ts';
 import { renderTiles, showSelection, startTiles } from './tiles.ts';
+
+let road: { back(): void };
 
 /** Opens the review of the current pattern, bead by bead, against what the chart's legend declares. */
 export function openColorCheck(): void {
@@ -159,16 +160,11 @@ function finish(): void {
 export function closeColorCheck(fromBack: boolean): void {
   closeLayer('colorCheckPage');
   closeCcAssign();
-  if (!fromBack) return;
-  const applied = recognition.cgApplied;
-  recognition.cgApplied = null;
-  if (!applied || !recognition.lastRecognizeUri) return;
-  recognition.cgR = applied;
-  recognition.cgFromApplied = true;
-  openCheckGrid();
+  if (fromBack) road.back();
 }
 
-export function startColourCheck(): void {
+export function startColourCheck(from: { back(): void }): void {
+  road = from;
   services.refreshColorCheck = () => {
     if (!isLayerOpen('colorCheckPage')) return;
     _cc.beads = ccBeadsFromPixelData();

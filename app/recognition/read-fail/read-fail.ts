@@ -3,10 +3,8 @@ import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
-import { alignByHand } from '../check-grid/check-grid.ts';
 import { type FeedbackReply, fbOptedOut, rememberUpload, uploadFeedback } from '../feedback/feedback.ts';
 import { readFailRecord } from '../feedback/records.ts';
-import { startCloudRecognize } from '../request.ts';
 import { recognition } from '../session.ts';
 import type { RecognitionResult } from '../types.ts';
 
@@ -79,15 +77,15 @@ function showReply(uri: string, reply: FeedbackReply | null): void {
   }
 }
 
-export function startReadFail(): void {
+export function startReadFail(road: { retake(): void; alignByHand(): void }): void {
   onPress('rfBack', __rfHandleBack);
   onPress('rfSubmit', fbSubmitReadFail);
   onPress('rfRetake', () => {
     closeReadFailPage();
-    startCloudRecognize();
+    road.retake();
   });
   onPress('rfManual', () => {
     closeReadFailPage();
-    void alignByHand();
+    road.alignByHand();
   });
 }

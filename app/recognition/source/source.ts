@@ -5,7 +5,7 @@ import { services } from '../../shell/services.ts';
 import { __recOnDevice } from '../bridge.ts';
 import { useChart } from '../colour-check/thumbnails.ts';
 import { fbResetSession } from '../feedback/feedback.ts';
-import { startCloudRecognize } from '../request.ts';
+import { startCloudRecognize } from '../flow.ts';
 import { resetRecognition } from '../session.ts';
 
 const card = (source: string) => document.querySelector<HTMLElement>(`#bpSrcPage [data-source=${source}]`);

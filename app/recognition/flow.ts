@@ -1,0 +1,92 @@
+import { editor } from '../pattern/state.ts';
+import { loadPicture, type Picture } from '../shell/picture.ts';
+import { services } from '../shell/services.ts';
+import { applyCloudRecognizeGrid } from './apply.ts';
+import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
+import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
+import { fbSubmitCloudCrop } from './feedback/feedback.ts';
+import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
+import { readChartFromAlbum } from './request.ts';
+import { failureText, noticeText, routeOf } from './route.ts';
+import { recognition } from './session.ts';
+import type { RecognitionResult } from './types.ts';
+
+/**
+ * The road from a chart's picture to a checked pattern. Its screens know nothing of each other: each tells what the
+ * user chose, and this file alone knows what comes next.
+ */
+export const startCloudRecognize = (): void => readChartFromAlbum(onAnswer);
+
+function onAnswer(result: RecognitionResult | null): void {
+  const route = routeOf(result);
+  if (!result || route === 'failed') {
+    alert(failureText(result));
+    return;
+  }
+  if (route === 'read-fail') {
+    openReadFailPage(result);
+    return;
+  }
+  if (route !== 'partial-review') {
+    const notice = noticeText(result);
+    if (notice) alert(notice);
+  }
+  if (route === 'apply') apply(result);
+  else checkLattice(result, false);
+}
+
+function checkLattice(result: RecognitionResult, isApplied: boolean): void {
+  recognition.cgFromApplied = isApplied;
+  recognition.cgR = result;
+  openCheckGrid();
+}
+
+function apply(result: RecognitionResult): void {
+  if (applyCloudRecognizeGrid(result)) openColorCheck();
+}
+
+function onLatticeConfirmed(result: RecognitionResult, chart: Picture | null, wasApplied: boolean): void {
+  if (wasApplied && recognition.appliedPattern === editor.currentPixelData) {
+    // The pattern on the canvas came from this very result and holds the user's corrections.
+    recognition.cgApplied = result;
+    openColorCheck();
+    return;
+  }
+  apply(result);
+  // Afterwards, so that the uploaded picture counts for this chart and not for the one before.
+  if (result.canReviewPartial !== true) fbSubmitCloudCrop(result, chart);
+}
+
+/** Unread cells can only be judged by the picture; everything else can go on without it. */
+function onPictureLost(result: RecognitionResult): void {
+  if (result.canReviewPartial === true) openReadFailPage(result);
+  else apply(result);
+}
+
+function backFromColours(): void {
+  const applied = recognition.cgApplied;
+  recognition.cgApplied = null;
+  if (applied && recognition.lastRecognizeUri) checkLattice(applied, true);
+}
+
+/** Goes on with the same chart on the manual road; without it, with another one. */
+async function alignByHand(): Promise<void> {
+  const uri = recognition.lastRecognizeUri;
+  if (!uri) {
+    startCloudRecognize();
+    return;
+  }
+  const chart = await loadPicture(uri);
+  if (chart) services.openManualAlign?.(chart, uri);
+  else {
+    alert('图片加载失败，请重新选择图片');
+    startCloudRecognize();
+  }
+}
+
+export function startRecognition(): void {
+  const otherWays = { retake: startCloudRecognize, alignByHand };
+  startCheckGrid({ ...otherWays, confirm: onLatticeConfirmed, pictureLost: onPictureLost });
+  startColourCheck({ back: backFromColours });
+  startReadFail(otherWays);
+}
