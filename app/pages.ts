@@ -1,10 +1,10 @@
 import { exitBeadingPage } from './beading/guide.ts';
 import { _bdCloseSheetIfAny } from './beading/sheets.ts';
+import { hideMyDrawingsPage } from './drawings/page.ts';
+import { exitEditorToHome } from './fullscreen/leave.ts';
 import { __gdHandleBack } from './home/tutorial/tutorial.ts';
-import { hideMyDrawingsPage } from './pattern/drawings/page.ts';
-import { exitEditorToHome } from './pattern/fullscreen/leave.ts';
-import { closePhotoPage } from './pattern/photo/photo.ts';
-import { phEditClose } from './pattern/photo/preview-edit.ts';
+import { closePhotoPage } from './photo/photo.ts';
+import { phEditClose } from './photo/preview-edit.ts';
 import { __pcHandleBack } from './projector/control/page.ts';
 import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { closeCcAssign } from './recognition/colour-check/assign.ts';

@@ -7,7 +7,7 @@ import { openDatabase } from './cloud/database.ts';
 import { dataFolder } from './data-folder.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
-import { recognition } from './recognition.ts';
+import { recognition } from './recognition/recognition.ts';
 
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {

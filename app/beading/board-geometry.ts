@@ -1,4 +1,4 @@
-import type { AnchorPos } from '../pattern/beading-run.ts';
+import type { AnchorPos } from '../canvas/beading-run.ts';
 import type { BeadingGuide, Cell, DraggedBox } from './session.ts';
 
 /** Empty cells drawn around the board. */

@@ -1,4 +1,4 @@
-import { editor } from '../pattern/state.ts';
+import { editor } from '../canvas/state.ts';
 import { byId } from '../shell/dom.ts';
 import { isLayerOpen } from '../shell/layers.ts';
 import { pictureSize } from '../shell/picture.ts';

@@ -4,10 +4,10 @@ import { eventually, inPage, openApp, touch } from '../shell/testing.ts';
 const app = await openApp('beading');
 const { find, press, load } = inPage(app);
 const text = (selector: string) => find(selector).textContent?.trim();
-const { editor } = await load<typeof import('../pattern/state.ts')>('/app/pattern/state.ts');
+const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/state.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const session = await load<typeof import('./session.ts')>('/app/beading/session.ts');
-const { beadingRun } = await load<typeof import('../pattern/beading-run.ts')>('/app/pattern/beading-run.ts');
+const { beadingRun } = await load<typeof import('../canvas/beading-run.ts')>('/app/canvas/beading-run.ts');
 
 /** Ten rows of ten beads: five of A, three of B, two of C. */
 function openGuide(): void {

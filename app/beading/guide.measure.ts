@@ -1,5 +1,5 @@
+import { editor } from '../canvas/state.ts';
 import { BRAND_PALETTES } from '../pattern/palettes.ts';
-import { editor } from '../pattern/state.ts';
 import { services } from '../shell/services.ts';
 import { _bdRender, boardCanvas } from './board.ts';
 import { _bd } from './session.ts';

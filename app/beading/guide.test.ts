@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AnchorPos } from '../pattern/beading-run.ts';
+import type { AnchorPos } from '../canvas/beading-run.ts';
 import type { BeadCell, PixelData } from '../pattern/types.ts';
 import {
   _bdActiveBounds,

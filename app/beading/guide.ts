@@ -1,5 +1,5 @@
-import { type BeadingOptions, beadingRun } from '../pattern/beading-run.ts';
-import { editor, getCurrentPixelData } from '../pattern/state.ts';
+import { type BeadingOptions, beadingRun } from '../canvas/beading-run.ts';
+import { editor, getCurrentPixelData } from '../canvas/state.ts';
 import { onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';

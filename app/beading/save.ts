@@ -1,4 +1,4 @@
-import { beadingRun } from '../pattern/beading-run.ts';
+import { beadingRun } from '../canvas/beading-run.ts';
 import { isLayerOpen } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { isBegun } from './flow.ts';

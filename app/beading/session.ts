@@ -1,4 +1,4 @@
-import type { BeadingOptions, BeadingProgress, BeadingSession } from '../pattern/beading-run.ts';
+import type { BeadingOptions, BeadingProgress, BeadingSession } from '../canvas/beading-run.ts';
 import { byCount, countBead } from '../pattern/counts.ts';
 import type { ColorEntry, PixelData } from '../pattern/types.ts';
 import { _bdMirrorGeometry, placePattern } from './board-geometry.ts';

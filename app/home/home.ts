@@ -1,7 +1,7 @@
-import { albumPickAsFile } from '../pattern/album-picker.ts';
-import { processImage } from '../pattern/editor/convert.ts';
-import { processPixelImage } from '../pattern/editor/pixel-import.ts';
-import { editor } from '../pattern/state.ts';
+import { editor } from '../canvas/state.ts';
+import { processImage } from '../editor/convert.ts';
+import { processPixelImage } from '../editor/pixel-import.ts';
+import { albumPickAsFile } from '../shell/album-picker.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { openArea } from '../shell/feedback.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { getCellSize } from '../canvas/state.ts';
 import { type CellSamples, cellSpan, gridFor, gridLevelBackgroundRemoval } from './conversion.ts';
-import { getCellSize } from './state.ts';
 
 test.each([
   [1000, 500, 32, '32×16'],

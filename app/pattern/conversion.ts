@@ -1,7 +1,7 @@
 import { rgbToHex } from '../../lane/colour/lab.ts';
+import { getCellSize } from '../canvas/state.ts';
 import { nearestIn } from './colour.ts';
 import { countBead } from './counts.ts';
-import { getCellSize } from './state.ts';
 import type { BeadCell, ColorMap, PaletteEntry, PixelData, SampledColor } from './types.ts';
 
 export interface GridSize {

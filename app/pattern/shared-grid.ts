@@ -1,6 +1,6 @@
 import * as v from 'valibot';
+import { getCellSize } from '../canvas/state.ts';
 import { countBead } from './counts.ts';
-import { getCellSize } from './state.ts';
 import type { BeadCell, ColorMap, PixelData } from './types.ts';
 
 const MOST_CELLS = 1_000_000;

@@ -1,4 +1,4 @@
-import { beadingRun } from '../pattern/beading-run.ts';
+import { beadingRun } from '../canvas/beading-run.ts';
 import { myToast } from '../shell/feedback.ts';
 import { succeeds } from '../shell/http.ts';
 import { answerNative } from '../shell/native.ts';

@@ -1,4 +1,4 @@
-import { fullscreen } from '../pattern/fullscreen/state.ts';
+import { fullscreen } from '../fullscreen/state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { services } from '../shell/services.ts';
 import { savePan, syncKeystoneCornersWithPan } from './keystone/keystone.ts';

@@ -1,6 +1,6 @@
 import { createSession } from '../beading/session.ts';
-import { beadingRun } from '../pattern/beading-run.ts';
-import { editor } from '../pattern/state.ts';
+import { beadingRun } from '../canvas/beading-run.ts';
+import { editor } from '../canvas/state.ts';
 import { openProjectorControlPage } from './control/page.ts';
 import { _G, S } from './control/projection.ts';
 import { FRAME_H, FRAME_W } from './frame/geometry.ts';

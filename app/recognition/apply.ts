@@ -1,4 +1,4 @@
-import { showPattern } from '../pattern/editor/show.ts';
+import { showPattern } from '../canvas/show.ts';
 import { patternOfGrid } from '../pattern/shared-grid.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { markRecognitionTiming } from './bridge.ts';

@@ -1,7 +1,7 @@
 import { codeKey } from '../../lane/colour/codes.ts';
+import { editor, getCellSize } from '../canvas/state.ts';
 import { countBead } from '../pattern/counts.ts';
 import { PERLER_COLORS } from '../pattern/palettes.ts';
-import { editor, getCellSize } from '../pattern/state.ts';
 import type { BeadCell, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
 import { latticeOf, placesOf, type RecognitionResult } from './types.ts';
 

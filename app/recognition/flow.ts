@@ -1,4 +1,4 @@
-import { editor } from '../pattern/state.ts';
+import { editor } from '../canvas/state.ts';
 import { loadPicture, type Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { applyCloudRecognizeGrid } from './apply.ts';

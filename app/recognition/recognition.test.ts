@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { editor } from '../pattern/state.ts';
+import { editor } from '../canvas/state.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { mapPoint } from '../shell/homography.ts';
 import { expectationsOf, patternOf } from './build-pattern.ts';

@@ -1,6 +1,6 @@
+import type { BeadingOptions, BeadingProgress } from '../canvas/beading-run.ts';
+import type { CalligraphySheet, FilterKind } from '../canvas/state.ts';
 import type { CommunityItem } from '../community/detail.ts';
-import type { BeadingOptions, BeadingProgress } from '../pattern/beading-run.ts';
-import type { CalligraphySheet, FilterKind } from '../pattern/state.ts';
 import type { Picture } from './picture.ts';
 import type { TabName } from './tabs/tabs.ts';
 

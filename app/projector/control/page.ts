@@ -1,5 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { beadingRun } from '../../pattern/beading-run.ts';
+import { beadingRun } from '../../canvas/beading-run.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';

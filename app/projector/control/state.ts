@@ -1,4 +1,4 @@
-import type { AnchorPos, BeadingSession } from '../../pattern/beading-run.ts';
+import type { AnchorPos, BeadingSession } from '../../canvas/beading-run.ts';
 import { beadTotal } from '../../pattern/counts.ts';
 import type { BoardSize, ProjectorCalibration } from '../records.ts';
 

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { editor } from '../../pattern/state.ts';
+import { editor } from '../../canvas/state.ts';
 import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';

@@ -1,12 +1,12 @@
 import { html, nothing, render } from 'lit-html';
 import { hexToRgb } from '../../../lane/colour/lab.ts';
-import { beadingRun, startBeading } from '../../pattern/beading-run.ts';
+import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
+import { showRecolouring } from '../../canvas/canvas.ts';
+import { editor } from '../../canvas/state.ts';
+import { saveSnapshot } from '../../canvas/undo.ts';
 import { luma } from '../../pattern/colour.ts';
 import { markCell } from '../../pattern/edit.ts';
-import { showRecolouring } from '../../pattern/editor/canvas.ts';
-import { editor } from '../../pattern/state.ts';
 import type { BeadCell } from '../../pattern/types.ts';
-import { saveSnapshot } from '../../pattern/undo.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';

@@ -1,5 +1,5 @@
+import { editor } from '../../canvas/state.ts';
 import { countBead } from '../../pattern/counts.ts';
-import { editor } from '../../pattern/state.ts';
 import type { BeadCell, ColorMap, PixelData } from '../../pattern/types.ts';
 import { codeColor } from '../build-pattern.ts';
 

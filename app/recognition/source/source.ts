@@ -1,4 +1,4 @@
-import { albumPickAsFile } from '../../pattern/album-picker.ts';
+import { albumPickAsFile } from '../../shell/album-picker.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';

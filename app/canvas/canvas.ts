@@ -1,0 +1,101 @@
+import { beadTotal } from '../pattern/counts.ts';
+import { cellUnit, drawPhotoPattern, drawPixelPicture, showsPicture } from '../pattern/draw-pattern.ts';
+import type { PixelData, SampledColor } from '../pattern/types.ts';
+import { setBodyState } from '../shell/body-state.ts';
+import { byId, findById, onPress } from '../shell/dom.ts';
+import { editor } from './state.ts';
+
+export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCanvasElement);
+
+/** Redraws the current pattern, with one colour highlighted or none. Its builder has sized the canvas. */
+function renderCanvas(highlightHex: string | null): void {
+  const pattern = editor.currentPixelData;
+  const context = patternCanvas().getContext('2d');
+  // A record of colours alone belongs to a filter picture, which stays on the canvas.
+  if (!pattern?.gridW || !context) return;
+  if (showsPicture(pattern)) drawPixelPicture(context, pattern, highlightHex);
+  else {
+    drawPhotoPattern(context, pattern, {
+      highlight: highlightHex,
+      showGrid: editor.showGrid,
+      showCodes: editor.showDebugColors,
+      rawPixelColors: editor.rawPixelColors,
+      background: findById('bgSelect', HTMLSelectElement)?.value ?? 'white',
+    });
+  }
+}
+
+export function updateStats(): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  byId('statTotal', HTMLElement).textContent = beadTotal(pattern.colorMap).toLocaleString();
+  byId('statColors', HTMLElement).textContent = String(pattern.colorMap.size);
+  byId('statSize', HTMLElement).textContent = `${pattern.gridW}×${pattern.gridH} (${pattern.cellSize}px)`;
+  updateSelectedStat();
+}
+
+function updateSelectedStat(): void {
+  const highlighted = editor.currentPixelData?.colorMap.get(editor.highlightedColor ?? '');
+  byId('statSelected', HTMLElement).textContent = highlighted ? String(highlighted.count) : '—';
+}
+
+/** Makes a pattern the current one and draws it, with what a photo shows under its cells. */
+export function setPattern(pattern: PixelData, rawPixelColors: (SampledColor | null)[][] = []): void {
+  editor.currentPixelData = pattern;
+  editor.rawPixelColors = rawPixelColors;
+  const canvas = patternCanvas();
+  canvas.width = pattern.gridW * cellUnit(pattern);
+  canvas.height = pattern.gridH * cellUnit(pattern);
+  showRecolouring();
+}
+
+/** After a change of the whole pattern's colours: draws it anew and tells every screen that shows it. */
+export function showRecolouring(): void {
+  redrawPattern();
+  document.dispatchEvent(new Event('gridColorsChanged'));
+}
+
+export function redrawPattern(): void {
+  const { highlightedColor, currentPixelData } = editor;
+  // Without its colour a highlight would leave the whole pattern grey.
+  if (highlightedColor && !currentPixelData?.colorMap.has(highlightedColor)) editor.highlightedColor = null;
+  renderCanvas(editor.highlightedColor);
+  updateStats();
+}
+
+/** Before another picture takes the canvas: drops what belonged to the last one. */
+export function beginNewPicture(): void {
+  editor.calliState = null;
+  editor.perlerRestoredMode = '';
+}
+
+/** Every builder of a picture ends here. */
+export function showEditor(): void {
+  byId('uploadArea', HTMLElement).hidden = true;
+  byId('canvasSection', HTMLElement).classList.add('visible');
+  byId('controlArea', HTMLElement).hidden = false;
+  setBodyState('has-canvas', true);
+  setBodyState('home-mode', false);
+}
+
+export function setPixelMode(on: boolean): void {
+  editor.isPixelMode = on;
+  setBodyState('pixel-mode', on);
+}
+
+export const exitPixelMode = (): void => setPixelMode(false);
+
+export function startPatternCanvas(): void {
+  const bindToggle = (id: string, flag: 'showGrid' | 'showDebugColors') => {
+    onPress(id, () => {
+      editor[flag] = !editor[flag];
+      byId(id, HTMLElement).classList.toggle('active', editor[flag]);
+      renderCanvas(editor.highlightedColor);
+    });
+  };
+  bindToggle('gridToggle', 'showGrid');
+  bindToggle('debugColorBtn', 'showDebugColors');
+  findById('bgSelect', HTMLSelectElement)?.addEventListener('input', () =>
+    renderCanvas(editor.highlightedColor),
+  );
+}

@@ -1,0 +1,36 @@
+import { html, render } from 'lit-html';
+import type { BeadCell } from '../pattern/types.ts';
+import { byId, onPress } from '../shell/dom.ts';
+import { closeLayer, closeOnTapBeside } from '../shell/layers.ts';
+import { replaceColors } from './recolour.ts';
+import { editor } from './state.ts';
+
+/** Lets the user choose one of these colours; nothing is called when the picker is closed without a choice. */
+export function pickColour(colours: readonly BeadCell[], onPick: (colour: BeadCell) => void): void {
+  const choose = (colour: BeadCell) => {
+    close();
+    onPick(colour);
+  };
+  const swatch = (colour: BeadCell) => html`
+    <button class="swatch" @click=${() => choose(colour)}>
+      <span class="bead" style=${`--c:${colour.hex}`}></span>${colour.name}
+    </button>`;
+  const grid = byId('colorPickerGrid', HTMLElement);
+  render(colours.map(swatch), grid);
+  byId('colorPickerOverlay', HTMLElement).classList.add('open');
+  grid.scrollTop = 0;
+}
+
+/** Lets the user choose the colour of the palette that replaces `fromHex` in the whole pattern. */
+export function openColorPicker(fromHex: string): void {
+  const others = editor.activePalette.filter(({ hex }) => hex !== fromHex);
+  pickColour(others, ({ hex }) => replaceColors(fromHex, hex));
+}
+
+const close = (): void => closeLayer('colorPickerOverlay');
+
+export function startColourPicker(): void {
+  onPress('colorPickerClose', close);
+  onPress('colorPickerCancel', close);
+  closeOnTapBeside('colorPickerOverlay');
+}

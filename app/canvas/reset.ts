@@ -1,0 +1,23 @@
+import { byId } from '../shell/dom.ts';
+import { services } from '../shell/services.ts';
+import { beadingRun } from './beading-run.ts';
+import { patternCanvas } from './canvas.ts';
+import { editor } from './state.ts';
+
+/** When the canvas holds no pattern: no list or figure may tell of the last one. */
+export function forgetPattern(): void {
+  Object.assign(editor, { currentPixelData: null, rawPixelColors: [], highlightedColor: null });
+  for (const id of ['statTotal', 'statColors', 'statSize', 'statSelected']) {
+    byId(id, HTMLElement).textContent = '—';
+  }
+  document.dispatchEvent(new Event('gridColorsChanged'));
+}
+
+/** Before a new creation: forgets the last one, whichever screens it went through. */
+export function __resetPhotoSession(): void {
+  forgetPattern();
+  Object.assign(editor, { sourceImage: null, lastFilterData: null, calliState: null });
+  Object.assign(patternCanvas(), { width: 0, height: 0 });
+  beadingRun.__beadingSession = null;
+  services.resetRecognition?.();
+}

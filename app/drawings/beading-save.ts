@@ -1,0 +1,91 @@
+import { type BeadingProgress, type BeadingSession, beadingRun } from '../canvas/beading-run.ts';
+import { drawBeads, strokeGrid } from '../pattern/draw-pattern.ts';
+import type { PixelData } from '../pattern/types.ts';
+import { myToast } from '../shell/feedback.ts';
+import { readableCanvas } from '../shell/picture.ts';
+import { USE_FILE_STORAGE } from './files.ts';
+import {
+  announceDrawings,
+  encodePicture,
+  restoreDrawingMeta,
+  saveDrawingMeta,
+  saveDrawingPicture,
+} from './store.ts';
+
+const CELL = 16;
+
+/** Saves how far a beading has come: the first time as a new drawing, then into the same. */
+export function saveBeadingState(progress: BeadingProgress): void {
+  const session = beadingRun.__beadingSession;
+  if (!USE_FILE_STORAGE || !session) {
+    myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
+    return;
+  }
+  const pattern = unmirroredPattern(session, progress.mirrored);
+  const isFirst = beadingRun.__bdDrawingTs === null;
+  // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
+  beadingRun.__bdDrawingTs ??= addDrawing(pattern);
+  if (!beadingRun.__bdDrawingTs) return;
+  try {
+    saveProgress(beadingRun.__bdDrawingTs, session, pattern, progress);
+    myToast(isFirst ? '✅ 已保存，图纸标记为「拼豆中」' : '✅ 拼豆进度已更新');
+  } catch (error) {
+    console.warn('[drawings]', error);
+    myToast('进度保存失败');
+  }
+  if (isFirst) announceDrawings();
+}
+
+/** The new drawing's time; null when it could not be made, which the user has been told. */
+function addDrawing(pattern: PixelData): string | null {
+  const canvas = bdCleanShot(pattern);
+  const png = encodePicture(canvas);
+  const ts = String(Date.now());
+  try {
+    if (png) return saveDrawingPicture(ts, canvas, png) ? ts : null;
+    myToast('图纸数据缺失，无法保存');
+  } catch (error) {
+    alert(`保存出错: ${(error as Error).message}`);
+  }
+  return null;
+}
+
+/** Keeps what the drawing's metadata says besides; without a pattern there it is written anew. */
+function saveProgress(
+  ts: string,
+  { boardSize, anchorPos }: BeadingSession,
+  pattern: PixelData,
+  progress: BeadingProgress,
+): void {
+  const saved = restoreDrawingMeta(ts);
+  saveDrawingMeta(ts, {
+    ...(saved?.pixelData ? saved : { mode: 'perler', status: 'draft', pixelData: pattern }),
+    inBeading: true,
+    progress,
+    boardSize,
+    anchorPos,
+  });
+}
+
+/** The session's pattern as it was before the guide turned it. */
+function unmirroredPattern(session: BeadingSession, mirrored: boolean): PixelData {
+  const { pixelGrid, colorMap, gridW, gridH } = session;
+  const bead = (hex: string | null) => (hex ? { hex, name: colorMap.get(hex)?.name ?? hex } : null);
+  return {
+    pixelColors: pixelGrid.map((row) => (mirrored ? [...row].reverse() : row).map(bead)),
+    colorMap,
+    gridW,
+    gridH,
+    cellSize: CELL,
+    blockSize: 0,
+  };
+}
+
+/** The pattern alone, as squares on white. */
+function bdCleanShot(pattern: PixelData): HTMLCanvasElement {
+  const context = readableCanvas(pattern.gridW * CELL, pattern.gridH * CELL);
+  drawBeads(context, pattern, { highlight: null, showGrid: false, areRound: false });
+  context.strokeStyle = 'rgba(0,0,0,0.08)';
+  strokeGrid(context, pattern, 1, 0.5);
+  return context.canvas;
+}

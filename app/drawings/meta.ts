@@ -1,0 +1,138 @@
+import * as v from 'valibot';
+import type { AnchorPos, BeadingProgress } from '../canvas/beading-run.ts';
+import type { CalligraphySheet, FilterKind, FilterPicture } from '../canvas/state.ts';
+import type { BeadCell, PixelData } from '../pattern/types.ts';
+
+export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';
+
+/** What is saved beside a drawing's picture, so that its work can go on later. */
+export interface DrawingMeta {
+  mode?: DrawingMode | undefined;
+  filter?: FilterKind | null | undefined;
+  calliState?: CalligraphySheet | undefined;
+  lastFilterData?: Pick<FilterPicture, 'w' | 'h' | 'validPositions' | 'allPixels'> | undefined;
+  fourColorColors?: string[] | null | undefined;
+  pixelData?: PixelData | undefined;
+  status?: 'draft' | undefined;
+
+  /** Only drawings saved by the beading guide. */
+  inBeading?: boolean | undefined;
+  progress?: BeadingProgress | undefined;
+  boardSize?: number | undefined;
+  anchorPos?: AnchorPos | undefined;
+}
+
+const orNothing = <Schema extends v.GenericSchema>(schema: Schema) =>
+  v.fallback(v.optional(schema), undefined);
+const or = <Schema extends v.GenericSchema>(schema: Schema, value: v.InferOutput<Schema>) =>
+  v.fallback(v.optional(schema, value as never), value as never);
+
+const flags = or(v.record(v.string(), v.literal(1)), {});
+const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(10_000));
+
+/** Long lists are only looked through, not checked item by item: a four-colour picture has half a million. */
+const longList = <Item>() => v.custom<Item[]>(Array.isArray);
+
+const savedCell = (cell: unknown): BeadCell | null => {
+  const { name, hex } = (cell ?? {}) as Partial<BeadCell>;
+  return typeof hex === 'string' ? { name: typeof name === 'string' ? name : hex, hex } : null;
+};
+
+const pixelData = v.pipe(
+  v.object({
+    pixelColors: longList<unknown[] | null>(),
+    colorMap: v.record(v.string(), v.object({ name: v.string(), hex: v.string(), count: v.number() })),
+    gridW: side,
+    gridH: side,
+    cellSize: or(v.pipe(v.number(), v.minValue(1)), 14),
+    blockSize: orNothing(v.number()),
+  }),
+  v.transform(({ pixelColors, colorMap, blockSize, ...saved }): PixelData => {
+    const row = (gy: number) =>
+      Array.from({ length: saved.gridW }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
+    return {
+      ...saved,
+      pixelColors: Array.from({ length: saved.gridH }, (_, gy) => row(gy)),
+      colorMap: new Map(Object.entries(colorMap)),
+      ...(blockSize ? { blockSize } : {}),
+    };
+  }),
+);
+
+const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
+  v: or(v.literal(1), 1),
+  savedAt: or(v.number(), 0),
+  colorDone: flags,
+  markedCells: flags,
+  timerSec: or(v.number(), 0),
+  blockOn: or(v.boolean(), false),
+  blockW: or(v.number(), 0),
+  blockH: or(v.number(), 0),
+  blockDir: or(v.picklist(['left', 'right']), 'left'),
+  blockCurrent: or(v.number(), -1),
+  blockDone: flags,
+  mirrored: or(v.boolean(), false),
+  showColorCode: or(v.boolean(), true),
+  countMode: or(v.picklist([0, 1, 2]), 0),
+});
+
+/** A damaged part is left out, so that the rest of the drawing still opens; what is unknown stays for who knows it. */
+const drawingMeta = v.looseObject({
+  mode: orNothing(v.picklist(['perler', 'fourcolor', 'calligraphy'])),
+  filter: orNothing(v.nullable(v.picklist(['fourcolor', 'line', 'bw', 'original']))),
+  calliState: orNothing(
+    v.object({
+      text: v.string(),
+      dir: v.picklist(['h', 'v']),
+      ltr: v.picklist(['ltr', 'rtl']),
+      font: v.string(),
+    }),
+  ),
+  lastFilterData: orNothing(
+    v.object({
+      w: side,
+      h: side,
+      validPositions: longList<[number, number]>(),
+      allPixels: longList<[number, number, number]>(),
+    }),
+  ),
+  fourColorColors: orNothing(v.nullable(v.array(v.string()))),
+  pixelData: orNothing(pixelData),
+  status: orNothing(v.literal('draft')),
+  inBeading: orNothing(v.boolean()),
+  progress: orNothing(progress),
+  boardSize: orNothing(side),
+  anchorPos: orNothing(v.picklist(['tl', 'tc', 'tr', 'mid'])),
+});
+
+export function readPattern(saved: unknown): PixelData | null {
+  const result = v.safeParse(pixelData, saved);
+  return result.success ? result.output : null;
+}
+
+/** Null when this is no metadata at all. */
+export function readMeta(saved: unknown): DrawingMeta | null {
+  const result = v.safeParse(drawingMeta, saved);
+  return result.success ? result.output : null;
+}
+
+/** The metadata as plain data for a JSON text. */
+export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
+  if (!pixelData) return meta;
+  const { pixelColors, colorMap, gridW, gridH, cellSize, blockSize } = pixelData;
+  // Cells may be entries of the palette, which carry more than a drawing needs.
+  const plain = (cell: BeadCell | null) => cell && { name: cell.name, hex: cell.hex };
+  return {
+    ...meta,
+    pixelData: {
+      pixelColors: pixelColors.map((row) => row.map(plain)),
+      colorMap: Object.fromEntries(
+        [...colorMap].map(([hex, { name, count }]) => [hex, { name, hex, count }]),
+      ),
+      gridW,
+      gridH,
+      cellSize,
+      blockSize,
+    },
+  };
+}

@@ -1,0 +1,195 @@
+import * as v from 'valibot';
+import { startBeading } from '../canvas/beading-run.ts';
+import { beginNewPicture, exitPixelMode, patternCanvas, setPattern, showEditor } from '../canvas/canvas.ts';
+import { forgetPattern } from '../canvas/reset.ts';
+import { showPattern } from '../canvas/show.ts';
+import { editor, FOUR_COLORS } from '../canvas/state.ts';
+import type { PixelData } from '../pattern/types.ts';
+import { inBodyState, setBodyState } from '../shell/body-state.ts';
+import { byId, findById } from '../shell/dom.ts';
+import { loadPicture, type Picture, pictureSize } from '../shell/picture.ts';
+import { services } from '../shell/services.ts';
+import { askFiles } from './files.ts';
+import { type DrawingMeta, readMeta, readPattern } from './meta.ts';
+import { drawingTs, loadSavedDrawings, restoreDrawingMeta, type SavedDrawing } from './store.ts';
+
+/**
+ * Opens a saved drawing on the screen where its work goes on; nothing happens when it is gone.
+ * The screen comes up only after the caller has closed its own.
+ */
+export async function restoreDrawing(name: string): Promise<void> {
+  const drawing = loadSavedDrawings().find((entry) => entry.name === name);
+  if (!drawing) return;
+  try {
+    if (drawing.path) await restoreFromFiles(drawing.path, drawingTs(name));
+    else await restoreFromBrowser(drawing);
+  } catch (error) {
+    alert(`恢复失败: ${(error as Error).message}`);
+  }
+}
+
+async function restoreFromFiles(path: string, ts: string | null): Promise<void> {
+  const { ok, error, dataUrl } = askFiles('loadDrawing', path);
+  if (!ok) return alert(`读取失败: ${error}`);
+  const picture = await decode(dataUrl);
+  applyDrawing(ts ? restoreDrawingMeta(ts) : null, picture, ts);
+}
+
+/** Entries of older forms hold their picture in full, or the pattern itself. */
+const olderForms = v.object({
+  sourceImageDataURL: v.optional(v.string()),
+  thumbnail: v.optional(v.string()),
+  w: v.optional(v.number()),
+  h: v.optional(v.number()),
+});
+
+async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
+  const { sourceImageDataURL, thumbnail, w, h } = v.parse(olderForms, drawing);
+  const pattern = readPattern(drawing);
+  if (pattern) {
+    const picture = await loadPicture(thumbnail ?? null);
+    showPattern(pattern);
+    editor.sourceImage = picture;
+  } else {
+    const picture = await decode(sourceImageDataURL || drawing.thumb);
+    applyDrawing(readMeta(drawing.meta), picture, null, w, h);
+  }
+}
+
+async function decode(address: string | null | undefined): Promise<Picture> {
+  const picture = await loadPicture(address ?? null);
+  if (!picture) throw new Error('图片无法读取');
+  return picture;
+}
+
+function applyDrawing(
+  meta: DrawingMeta | null,
+  picture: Picture,
+  ts: string | null,
+  width?: number,
+  height?: number,
+): void {
+  if (meta && restoreRouteByMeta(meta, picture, ts)) return;
+  // The canvas lies under the home tab.
+  if (!inBodyState('home-tab')) services.resetBottomTab?.();
+  showPicture(picture, width, height);
+  if (meta?.mode === 'calligraphy') restoreCalligraphy(meta, picture);
+  else if (meta?.mode === 'fourcolor' || (meta && !meta.mode && meta.filter === 'fourcolor')) {
+    restoreFourColor(meta);
+  } else {
+    // Or the way home would draw the filter picture of earlier work.
+    editor.lastFilterData = null;
+  }
+}
+
+/** Leads a pattern straight to the guide, the photo page or the consumption page. False for all other drawings. */
+function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | null): boolean {
+  const { mode, status, inBeading, pixelData, progress, boardSize, anchorPos } = meta;
+  const isBeading = inBeading && pixelData;
+  const isDraft = status === 'draft' && mode !== 'calligraphy' && mode !== 'fourcolor';
+  if (!isBeading && !isDraft && !pixelData) return false;
+  showPicture(picture);
+  editor.activeFilter = meta.filter ?? null;
+  if (pixelData) usePattern(pixelData);
+  if (isBeading) {
+    services.openBeadingPage?.({ boardSize, anchorPos, resume: { progress: progress ?? null, ts } });
+  } else if (isDraft) services.reopenPhotoPage?.();
+  else startBeading();
+  return true;
+}
+
+function showPicture(
+  picture: Picture,
+  width = pictureSize(picture).width,
+  height = pictureSize(picture).height,
+) {
+  beginNewPicture();
+  forgetPattern();
+  exitPixelMode();
+  const canvas = patternCanvas();
+  canvas.width = width;
+  canvas.height = height;
+  canvas.getContext('2d')?.drawImage(picture, 0, 0);
+  editor.sourceImage = picture;
+  editor.currentMode = 'perler';
+  showEditor();
+}
+
+/** Makes a saved pattern the current one. */
+function usePattern(pattern: PixelData): void {
+  editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
+  // A pattern that lay over its own picture comes back without it, so it is drawn in its own cells.
+  pattern.blockSize = 0;
+  setPattern(pattern);
+}
+
+function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void {
+  Object.assign(editor, {
+    lastFilterData: null,
+    activeFilter: null,
+    fourColorActiveColors: [...FOUR_COLORS],
+    perlerRestoredMode: 'calligraphy',
+    currentMode: 'calligraphy',
+  });
+  byId('controlArea', HTMLElement).hidden = true;
+  if (!calliState) {
+    services.drawCalligraphyDirect?.(picture);
+    return;
+  }
+  editor.calliState = calliState;
+  services.loadFont?.(calliState.font, () => {
+    try {
+      services.renderCalligraphy?.(calliState, true, () => {});
+    } catch (error) {
+      console.warn('[drawings]', error);
+      editor.cfRendering = Math.max(0, editor.cfRendering - 1);
+    }
+    services.showCalligraphyPanel?.();
+  });
+}
+
+function restoreFourColor({ lastFilterData, fourColorColors }: DrawingMeta): void {
+  const colors = lastFilterData || fourColorColors?.length === 4 ? fourColorColors : FOUR_COLORS;
+  if (colors) editor.fourColorActiveColors = [...colors];
+  try {
+    const canvas = patternCanvas();
+    const context = canvas.getContext('2d') as CanvasRenderingContext2D;
+    const { data: sd } = context.getImageData(0, 0, canvas.width, canvas.height);
+    const taken = lastFilterData ?? { w: canvas.width, h: canvas.height, ...opaquePixels(sd, canvas.width) };
+    editor.lastFilterData = { ...taken, sd, originalSd: sd.slice() };
+    if (lastFilterData) services.applyFourColorRestore?.();
+    else services.applyFourColorRender?.(true);
+  } catch (error) {
+    console.warn('[drawings]', error);
+  }
+  showFourColorView();
+}
+
+function opaquePixels(pixels: Uint8ClampedArray, width: number) {
+  const validPositions: [number, number][] = [];
+  const allPixels: [number, number, number][] = [];
+  for (let at = 0; at < pixels.length; at += 4) {
+    if (pixels[at + 3] < 50) continue;
+    const pixel = at / 4;
+    validPositions.push([pixel % width, Math.floor(pixel / width)]);
+    allPixels.push([pixels[at], pixels[at + 1], pixels[at + 2]]);
+  }
+  return { validPositions, allPixels };
+}
+
+function showFourColorView(): void {
+  editor.activeFilter = 'fourcolor';
+  editor.currentMode = 'fourcolor';
+  setBodyState('has-canvas', true);
+  setBodyState('filter-mode', true);
+  setBodyState('home-mode', false);
+  byId('controlArea', HTMLElement).hidden = true;
+  for (const id of ['filterBar', 'filterGroupRow2', 'fourColorPaletteBar']) {
+    const bar = findById(id, HTMLElement);
+    if (bar) bar.hidden = false;
+  }
+  const palette = findById('fourColorPaletteBar', HTMLElement);
+  palette?.classList.add('visible');
+  palette?.classList.remove('perler-hidden');
+  services.renderFourColorPalette?.();
+}

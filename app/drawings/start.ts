@@ -1,0 +1,4 @@
+import './drawings.css';
+import { startDrawings } from './drawings.ts';
+
+export const DRAWINGS = [startDrawings];

@@ -1,0 +1,250 @@
+import * as v from 'valibot';
+import { patternCanvas } from '../canvas/canvas.ts';
+import { editor } from '../canvas/state.ts';
+import { myToast } from '../shell/feedback.ts';
+import { createPace } from '../shell/pace.ts';
+import { readRecord, readText, removeText } from '../shell/storage.ts';
+import { askFiles, USE_FILE_STORAGE } from './files.ts';
+import { type DrawingMeta, plainMeta, readMeta } from './meta.ts';
+
+export interface SavedDrawing {
+  /** "drawing_<ts>.png", with the time of its first save: the drawing's identity. */
+  name: string;
+  title: string;
+  /** Where the phone keeps the picture; absent in a plain browser. */
+  path?: string;
+  /** The thumbnail's path, in a plain browser the thumbnail itself. */
+  thumb: string | null;
+  /** Milliseconds, or seconds on some phones. */
+  mtime?: number | undefined;
+  /** Only in a plain browser: the metadata as stored. */
+  meta?: unknown;
+}
+
+const DRAWINGS_INDEX_KEY = 'perler_drawings_index';
+const THUMB_SIDE = 200;
+
+const metaFile = (ts: string): string => `meta_${ts}.json`;
+const metaKey = (ts: string): string => `perler_meta_${ts}`;
+
+export const drawingName = (ts: string): string => `drawing_${ts}.png`;
+
+/** The time in a drawing's name; entries of other names have no metadata of their own. */
+export const drawingTs = (name: string): string | null => /drawing_(\d+)/.exec(name)?.[1] ?? null;
+
+/** Newest first; empty when they can't be listed. */
+export function loadSavedDrawings(): SavedDrawing[] {
+  if (!USE_FILE_STORAGE) return browserDrawings();
+  try {
+    const { ok, list = [] } = askFiles('listDrawings');
+    if (!ok) return [];
+    return list.map((entry) => ({
+      ...entry,
+      title: entry.name.replace('.png', '').replace(/^drawing_/, ''),
+    }));
+  } catch (error) {
+    console.warn('[drawings]', error);
+    return [];
+  }
+}
+
+const browserIndex = v.array(
+  v.looseObject({
+    name: v.fallback(v.optional(v.string()), undefined),
+    title: v.fallback(v.optional(v.string(), ''), ''),
+    thumb: v.fallback(v.nullish(v.string(), null), null),
+    mtime: v.fallback(v.optional(v.number()), undefined),
+  }),
+);
+
+/** Entries of older forms had no name; new ones come first, so their place from the end names them. */
+const browserDrawings = (): SavedDrawing[] =>
+  (readRecord(DRAWINGS_INDEX_KEY, browserIndex) ?? []).map((entry, index, all) => ({
+    ...entry,
+    name: entry.name ?? `older_${all.length - index}`,
+  }));
+
+/** Only for a plain browser. Throws when there is no room, and the old list stays. */
+function saveDrawingsToStore(list: SavedDrawing[]): void {
+  localStorage.setItem(DRAWINGS_INDEX_KEY, JSON.stringify(list));
+}
+
+/** The metadata of what is being edited. */
+function extractDrawingMeta(): DrawingMeta {
+  const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData } = editor;
+  const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
+  if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
+  if (meta.mode === 'fourcolor' && lastFilterData) {
+    const { w, h, validPositions, allPixels } = lastFilterData;
+    meta.lastFilterData = { w, h, validPositions, allPixels };
+  }
+  if (activeFilter === 'fourcolor') meta.fourColorColors = editor.fourColorActiveColors;
+  if (currentPixelData) meta.pixelData = currentPixelData;
+  return meta;
+}
+
+/** Null when the drawing has none that can be read. */
+export function restoreDrawingMeta(ts: string): DrawingMeta | null {
+  return (USE_FILE_STORAGE && metaFromFiles(ts)) || parseMeta(readText(metaKey(ts)));
+}
+
+function metaFromFiles(ts: string): DrawingMeta | null {
+  try {
+    const { ok, data } = askFiles('loadMeta', metaFile(ts));
+    return ok ? parseMeta(data) : null;
+  } catch (error) {
+    console.warn('[drawings]', error);
+    return null;
+  }
+}
+
+function parseMeta(text: string | null | undefined): DrawingMeta | null {
+  try {
+    return text ? readMeta(JSON.parse(text)) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Writes or replaces the metadata file of a drawing. Throws when the phone refuses. */
+export function saveDrawingMeta(ts: string, meta: DrawingMeta): void {
+  const { ok, error } = askFiles('saveMeta', metaFile(ts), JSON.stringify(plainMeta(meta)));
+  if (!ok) throw new Error(error);
+}
+
+function deleteDrawingMeta(ts: string): void {
+  try {
+    if (USE_FILE_STORAGE) askFiles('deleteMeta', metaFile(ts));
+  } catch (error) {
+    console.warn('[drawings]', error);
+  }
+  removeText(metaKey(ts));
+}
+
+/** Saves a drawing's picture with its thumbnail. False when the phone refuses the picture, after telling the user. */
+export function saveDrawingPicture(ts: string, canvas: HTMLCanvasElement, png: string): boolean {
+  const { ok, error } = askFiles('saveDrawing', drawingName(ts), png);
+  if (!ok) {
+    alert(`保存失败: ${error}`);
+    return false;
+  }
+  try {
+    // Without a thumbnail the lists show the picture itself.
+    const thumb = askFiles('saveThumb', `drawing_${ts}_thumb.jpg`, thumbnailOf(canvas));
+    if (!thumb.ok) console.warn('[drawings]', thumb.error);
+  } catch (error) {
+    console.warn('[drawings]', error);
+  }
+  return true;
+}
+
+export function thumbnailOf(canvas: HTMLCanvasElement): string {
+  const scale = Math.min(THUMB_SIDE / canvas.width, THUMB_SIDE / canvas.height, 1);
+  const thumb = document.createElement('canvas');
+  thumb.width = Math.max(1, Math.round(canvas.width * scale));
+  thumb.height = Math.max(1, Math.round(canvas.height * scale));
+  const context = thumb.getContext('2d') as CanvasRenderingContext2D;
+  context.fillStyle = '#fff';
+  context.fillRect(0, 0, thumb.width, thumb.height);
+  context.drawImage(canvas, 0, 0, thumb.width, thumb.height);
+  return thumb.toDataURL('image/jpeg', 0.7);
+}
+
+/**
+ * Saves the pattern canvas as a new drawing, with all that is needed to go on with it.
+ * Answers the drawing's name, or null when it was not saved whole, which the user has then been told.
+ */
+export function saveDrawing(message = '✅ 已保存到我的图纸', { draft = false } = {}): string | null {
+  const canvas = patternCanvas();
+  if (!canvas.width || !canvas.height) return null;
+  const png = encodePicture(canvas);
+  if (!png) {
+    myToast('画布导出失败，请重新加载图片');
+    return null;
+  }
+  const ts = String(Date.now());
+  const meta = extractDrawingMeta();
+  if (draft) meta.status = 'draft';
+  try {
+    if (!USE_FILE_STORAGE) addToBrowser(ts, canvas, meta);
+    else if (saveDrawingPicture(ts, canvas, png)) saveDrawingMeta(ts, meta);
+    else return null;
+  } catch (error) {
+    alert(`保存出错: ${(error as Error).message}`);
+    announceDrawings();
+    return null;
+  }
+  announceDrawings();
+  myToast(message);
+  return drawingName(ts);
+}
+
+/** Null when the canvas holds a picture that may not be read back, or is too large. */
+export function encodePicture(canvas: HTMLCanvasElement): string | null {
+  try {
+    const png = canvas.toDataURL('image/png');
+    return png.startsWith('data:image/') ? png : null;
+  } catch {
+    return null;
+  }
+}
+
+function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: DrawingMeta): void {
+  const entry: SavedDrawing = {
+    name: drawingName(ts),
+    thumb: thumbnailOf(canvas),
+    title: new Date(Number(ts)).toLocaleString('zh-CN').replace(/\//g, '-').replace(/\s/g, ' '),
+    mtime: Number(ts),
+    meta: plainMeta(meta),
+  };
+  saveDrawingsToStore([entry, ...browserDrawings()]);
+}
+
+/** Deletes a drawing at once; nothing happens when it is gone already. */
+export function deleteDrawing(name: string): void {
+  const drawings = loadSavedDrawings();
+  const drawing = drawings.find((entry) => entry.name === name);
+  if (!drawing) return;
+  try {
+    if (drawing.path) {
+      const { ok, error } = askFiles('deleteDrawing', drawing.path);
+      if (!ok) {
+        alert(`删除失败: ${error}`);
+        return;
+      }
+    } else saveDrawingsToStore(drawings.filter((entry) => entry !== drawing));
+    const ts = drawingTs(name);
+    if (ts) deleteDrawingMeta(ts);
+  } catch (error) {
+    alert(`删除出错: ${(error as Error).message}`);
+    return;
+  }
+  announceDrawings();
+}
+
+/** The drawings' thumbnails in order. */
+export async function loadFilesAsDataUrls(drawings: SavedDrawing[]): Promise<string[]> {
+  const pace = createPace();
+  const pictures: string[] = [];
+  for (const drawing of drawings) {
+    pictures.push(loadThumbnail(drawing));
+    await pace();
+  }
+  return pictures;
+}
+
+/** The address of a drawing's thumbnail, of its picture where it has none; empty when it can't be loaded. */
+export function loadThumbnail({ thumb, path }: SavedDrawing): string {
+  if (!USE_FILE_STORAGE) return thumb ?? '';
+  const file = thumb || path;
+  try {
+    return (file && askFiles('loadDrawing', file).dataUrl) || '';
+  } catch {
+    return '';
+  }
+}
+
+/** Tells every list of drawings that one has come, gone or changed. */
+export function announceDrawings(): void {
+  document.dispatchEvent(new Event('drawingsChanged'));
+}

@@ -1,0 +1,99 @@
+import { patternCanvas, redrawPattern, updateStats } from '../canvas/canvas.ts';
+import { pickColour } from '../canvas/colour-picker.ts';
+import { editor } from '../canvas/state.ts';
+import { type Cell, followStrokes } from '../canvas/strokes.ts';
+import { saveSnapshot, undo } from '../canvas/undo.ts';
+import { saveDrawing } from '../drawings/store.ts';
+import { paintCell } from '../pattern/draw-pattern.ts';
+import { markCell, setCell } from '../pattern/edit.ts';
+import type { BeadCell } from '../pattern/types.ts';
+import { byId, onPress } from '../shell/dom.ts';
+import { updateColorPanel } from './colours.ts';
+
+type Tool = 'eraser' | 'brush' | 'eyedropper';
+
+/** What strokes on the canvas do. Tool and brush colour outlive patterns. */
+let activeTool: Tool | null = null;
+let replaceTargetColor: BeadCell | null = null;
+
+const BUTTONS: Record<Tool, string> = {
+  eraser: 'eraserBtn',
+  brush: 'replacePixelBtn',
+  eyedropper: 'eyedropperBtn',
+};
+
+function showTools(): void {
+  const hints: Record<Tool, string> = {
+    eraser: '点击像素擦除',
+    brush: replaceTargetColor ? `${replaceTargetColor.name} 点击涂色` : '选取颜色',
+    eyedropper: '点击像素吸取颜色',
+  };
+  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
+    const isActive = tool === activeTool;
+    byId(BUTTONS[tool], HTMLElement).classList.toggle('active', isActive);
+    byId(`${BUTTONS[tool]}Status`, HTMLElement).textContent = isActive ? hints[tool] : '';
+  }
+  const swatch = byId('brushSwatch', HTMLElement);
+  swatch.hidden = !replaceTargetColor;
+  swatch.style.setProperty('--c', replaceTargetColor?.hex ?? '');
+  byId('brushHex', HTMLElement).textContent = replaceTargetColor?.name ?? '';
+}
+
+/** A second press on a tool puts it away. */
+function switchTool(tool: Tool): void {
+  activeTool = activeTool === tool ? null : tool;
+  showTools();
+  if (activeTool === 'brush' && !replaceTargetColor) pickColour(editor.activePalette, useReplaceColor);
+}
+
+function useReplaceColor(colour: BeadCell): void {
+  replaceTargetColor = colour;
+  activeTool = 'brush';
+  showTools();
+}
+
+function handleToolCell(cell: Cell): void {
+  if (activeTool === 'eraser') eraseCell(cell);
+  else if (activeTool === 'brush') replacePixel(cell);
+  else eyedropPixel(cell);
+}
+
+function eraseCell({ x, y }: Cell): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  markCell(pattern, x, y);
+  if (setCell(pattern, x, y, null)) paintCell(patternCanvas(), pattern, x, y, '#ffffff');
+}
+
+/** The brush recolours beads; empty slots stay empty. */
+function replacePixel({ x, y }: Cell): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern || !replaceTargetColor) return;
+  markCell(pattern, x, y);
+  if (!pattern.pixelColors[y][x] || !setCell(pattern, x, y, replaceTargetColor)) return;
+  paintCell(patternCanvas(), pattern, x, y, replaceTargetColor.hex);
+}
+
+/** The picked colour goes to the brush, with which the rest of the stroke paints. */
+function eyedropPixel({ x, y }: Cell): void {
+  const bead = editor.currentPixelData?.pixelColors[y][x];
+  if (bead) useReplaceColor(bead);
+}
+
+export function startTools(): void {
+  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
+    onPress(BUTTONS[tool], () => switchTool(tool));
+  }
+  onPress('retainBtn', undo);
+  onPress('exportBtn', () => saveDrawing());
+  followStrokes(patternCanvas(), {
+    isOn: () => activeTool !== null,
+    begin: saveSnapshot,
+    pass(cells) {
+      cells.forEach(handleToolCell);
+      updateColorPanel();
+      updateStats();
+    },
+    end: redrawPattern,
+  });
+}

@@ -1,0 +1,114 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { inPage, openApp } from '../shell/testing.ts';
+
+const app = await openApp('fullscreen');
+const { document } = app;
+const { find, press, load, openPhoto } = inPage(app);
+const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/state.ts');
+const { fullscreen } = await load<typeof import('./state.ts')>('/app/fullscreen/state.ts');
+const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
+
+/** The state of every element that has one. */
+const traces = () =>
+  [...document.querySelectorAll<HTMLElement>('body, body *:not(li, li *, #keystoneView *, #keystoneReport)')]
+    .map(({ tagName, id, className, hidden, style }) =>
+      [id || tagName, [...String(className).split(' ')].sort().join(' '), hidden, style.cssText].join('|'),
+    )
+    .sort();
+
+beforeEach(async () => {
+  services.exitEditorToHome?.(false);
+  await openPhoto(['wr', 'kr']);
+});
+
+function useEverything(): void {
+  press('#startPerlerBtn');
+  press('#perlerColorList .colour');
+  press('#perlerColorList .colour');
+  press('#panReset');
+  press('#keystoneBtn');
+  press('#keystoneDoneBtn');
+  press('#perlerHideBtn');
+  press('#keystoneBtn');
+}
+
+test('leaving the full screen restores the editor, and the way home leaves nothing behind', async () => {
+  const editing = traces();
+  useEverything();
+  expect(document.documentElement.dataset.systemBars).toBe('hidden');
+  press('#perlerExitBtn');
+  expect(document.documentElement.dataset.systemBars).toBe('shown');
+  press('#startPerlerBtn');
+  press('#perlerExitBtn');
+  services.clearKeystoneState?.();
+  expect(traces()).toEqual(editing);
+
+  press('#backMainBtn');
+  const home = traces();
+  for (const leave of [() => app.__appHandleBack?.(), () => press('[data-tab=home]')]) {
+    services.enterPerlerFullscreen?.();
+    useEverything();
+    leave();
+    expect(traces()).toEqual(home);
+  }
+  expect(app.__appHandleBack?.()).toBe(false);
+});
+
+test('a creative page that led here is open again, without the editor', () => {
+  const pages = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' } as const;
+  for (const [origin, id] of Object.entries(pages)) {
+    if (!document.getElementById(id)) {
+      document.body.insertAdjacentHTML('beforeend', `<main id="${id}" class="page"></main>`);
+    }
+    services.exitEditorToHome?.(false);
+    fullscreen.perlerEnterFrom = origin as keyof typeof pages;
+    document.body.classList.add('aux-ss');
+    if (origin !== 'gh') document.body.classList.add(`aux-ss-${origin}`);
+    services.enterPerlerFullscreen?.();
+    expect(getComputedStyle(find('#bottomTabBar')).display).toBe('none');
+    press('#auxPanBtn');
+    press('#auxBackBtn');
+    expect(find(`#${id}`).className).toContain('open');
+    expect(document.body.className).not.toMatch(/aux|perler|has-canvas|filter-mode/);
+    expect(document.body.classList.contains('cf-open')).toBe(origin === 'cf');
+    find(`#${id}`).classList.remove('open');
+    document.body.classList.remove('cf-open');
+  }
+});
+
+test('a filter picture loaded earlier never takes the canvas from a pattern', () => {
+  const redraw = vi.fn();
+  services.applyFilterRender = redraw;
+  editor.lastFilterData = {} as typeof editor.lastFilterData;
+  const pattern = editor.currentPixelData;
+  press('#startPerlerBtn');
+  press('#perlerExitBtn');
+  press('#startPerlerBtn');
+  expect(find('#perlerColorPanel').offsetWidth).toBe(180);
+  app.__appHandleBack?.();
+  expect(redraw).not.toHaveBeenCalled();
+  expect(editor.currentPixelData).toBe(pattern);
+  editor.lastFilterData = null;
+  delete services.applyFilterRender;
+});
+
+test('two fingers zoom the picture from where it is, within limits', () => {
+  press('#startPerlerBtn');
+  const canvas = find<HTMLCanvasElement>('#pixelCanvas');
+  const fingers = (type: string, distance: number) => {
+    const touches = [0, distance].map(
+      (clientX, identifier) => new app.Touch({ identifier, target: canvas, clientX, clientY: 300 }),
+    );
+    canvas.dispatchEvent(new app.TouchEvent(type, { touches, bubbles: true, cancelable: true }));
+  };
+  const fitted = canvas.getBoundingClientRect();
+  fingers('touchstart', 50);
+  fingers('touchmove', 100);
+  const zoomed = canvas.getBoundingClientRect();
+  expect(zoomed.width).toBeCloseTo(fitted.width * 2);
+  expect(zoomed.left + zoomed.width / 2).toBeCloseTo(app.innerWidth / 2);
+  expect(find('#zoomIndicator').textContent).toBe('200%');
+  fingers('touchmove', 1);
+  expect(canvas.getBoundingClientRect().width).toBeCloseTo(canvas.width * 0.05);
+  press('#perlerExitBtn');
+});

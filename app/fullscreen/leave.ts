@@ -1,0 +1,104 @@
+import { exitPixelMode, patternCanvas } from '../canvas/canvas.ts';
+import { editor } from '../canvas/state.ts';
+import { inBodyState, setBodyState } from '../shell/body-state.ts';
+import { byId, findById, onPress } from '../shell/dom.ts';
+import { services } from '../shell/services.ts';
+import { setHidden } from './panels.ts';
+import { fullscreen, resetPerlerView, showsFilterPicture } from './state.ts';
+
+/** Leaves the full screen for the place it was entered from: the editor, or a creative page. */
+export function exitPerlerMode(): void {
+  cancelCalibration();
+  leaveView();
+  editor.fourColorHighlight = null;
+  services.dwSsExitCleanup?.();
+  exitPixelMode();
+  resetPerlerView();
+  findById('fourColorPaletteBar', HTMLElement)?.classList.remove('visible');
+
+  if (editor.perlerRestoredMode === 'calligraphy' || editor.calliState?.text) {
+    byId('controlArea', HTMLElement).hidden = true;
+    services.showCalligraphyPanel?.();
+  } else if (showsFilterPicture()) {
+    setBodyState('home-mode', false);
+    setBodyState('filter-mode', true);
+    redrawFilterPicture();
+  }
+
+  const origin = fullscreen.perlerEnterFrom;
+  fullscreen.perlerEnterFrom = null;
+  if (!origin) return;
+  hideEditor();
+  setBodyState('filter-mode', false);
+  findById(ORIGIN_PAGES[origin], HTMLElement)?.classList.add('open');
+  if (origin === 'cf') setBodyState('cf-open', true);
+  if (origin === 'draw') refreshDrawPage();
+}
+
+const ORIGIN_PAGES = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' };
+
+function cancelCalibration(): void {
+  try {
+    services.exitKeystoneCalibration?.(false);
+  } catch (error) {
+    console.warn('[fullscreen]', error);
+  }
+}
+
+function refreshDrawPage(): void {
+  try {
+    services.dwRestoreFill?.();
+    services.openDrawPage?.();
+  } catch (error) {
+    console.warn('[fullscreen]', error);
+  }
+}
+
+/**
+ * Leaves whatever is being edited for the clean home screen and its tab; a caller that selects a tab itself
+ * passes true. The pattern and its undo steps stay.
+ */
+export function exitEditorToHome(skipTabReset = false): void {
+  fullscreen.perlerEnterFrom = null;
+  services.clearKeystoneState?.();
+  exitPixelMode();
+  if (inBodyState('perler-mode')) editor.perlerRestoredMode = '';
+  leaveView();
+  resetPerlerView();
+  if (inBodyState('filter-mode')) services.exitFilter?.();
+  // Before the editor is hidden: the redraw shows it.
+  if (showsFilterPicture()) redrawFilterPicture();
+  setBodyState('filter-mode', false);
+  hideEditor();
+  editor.currentMode = null;
+  services.renderMyDrawings?.();
+  if (!skipTabReset) services.resetBottomTab?.();
+}
+
+function leaveView(): void {
+  for (const state of ['perler-mode', 'aux-ss', 'aux-ss-cf', 'aux-ss-draw', 'aux-pan'] as const) {
+    setBodyState(state, false);
+  }
+  setHidden(false);
+  // The style sheet places the canvas again.
+  patternCanvas().removeAttribute('style');
+  window.CastBridge?.setFullscreen?.(false);
+}
+
+function hideEditor(): void {
+  setBodyState('has-canvas', false);
+  byId('canvasSection', HTMLElement).classList.remove('visible');
+  byId('uploadArea', HTMLElement).hidden = false;
+  byId('controlArea', HTMLElement).hidden = true;
+  document.getElementById('calliLivePanel')?.remove();
+}
+
+function redrawFilterPicture(): void {
+  if (editor.activeFilter) services.applyFilterRender?.(editor.activeFilter);
+}
+
+export function startLeaving(): void {
+  services.exitEditorToHome = exitEditorToHome;
+  onPress('perlerExitBtn', exitPerlerMode);
+  onPress('backMainBtn', () => exitEditorToHome());
+}

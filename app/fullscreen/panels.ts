@@ -1,0 +1,42 @@
+import { editor } from '../canvas/state.ts';
+import { byId, findById } from '../shell/dom.ts';
+import { services } from '../shell/services.ts';
+import { updatePerlerColorPanel } from './bead-list.ts';
+import { showsCalligraphy } from './state.ts';
+
+const hideButton = (): HTMLElement => byId('perlerHideBtn', HTMLElement);
+
+/** Everything that floats over the picture; what the canvas doesn't need isn't there. */
+export function getHideBtnTargets(): HTMLElement[] {
+  return ['perlerExitBtn', 'perlerToolbar', 'perlerColorPanel', 'fourColorPaletteBar', 'calliLivePanel']
+    .map((id) => findById(id, HTMLElement))
+    .filter((target) => target !== null);
+}
+
+/** Shows all controls, and of the panels the one that belongs to the picture. */
+export function showAllPerlerButtons(): void {
+  setHidden(false);
+  const isCalligraphy = showsCalligraphy();
+  const isFourColor = !isCalligraphy && editor.currentMode === 'fourcolor';
+  byId('perlerColorPanel', HTMLElement).classList.toggle('perler-hidden', isCalligraphy || isFourColor);
+  findById('fourColorPaletteBar', HTMLElement)?.classList.toggle('visible', isFourColor);
+  if (isCalligraphy) services.showCalligraphyPanel?.();
+  else if (isFourColor) services.renderFourColorPalette?.();
+  else updatePerlerColorPanel();
+}
+
+/** For each new view: all controls, with the hide button back in its corner. */
+export function choosePerlerPanels(): void {
+  showAllPerlerButtons();
+  hideButton().removeAttribute('style');
+}
+
+export const areControlsHidden = (): boolean => hideButton().classList.contains('hidden-state');
+
+/** Hides or shows all controls but the button that does so. */
+export function setHidden(hidden: boolean): void {
+  for (const target of getHideBtnTargets()) target.classList.toggle('perler-hidden', hidden);
+  const button = hideButton();
+  button.classList.toggle('hidden-state', hidden);
+  button.title = hidden ? '显示按钮' : '隐藏按钮';
+}

@@ -1,0 +1,120 @@
+import { patternCanvas } from '../canvas/canvas.ts';
+import { editor } from '../canvas/state.ts';
+import { saveDrawing } from '../drawings/store.ts';
+import { inBodyState, setBodyState } from '../shell/body-state.ts';
+import { byId, findById, onPress } from '../shell/dom.ts';
+import { afterDrawing } from '../shell/pace.ts';
+import { services } from '../shell/services.ts';
+import { fitPicture } from './fit.ts';
+import { choosePerlerPanels } from './panels.ts';
+import { fullscreen, resetPerlerView, showsCalligraphy } from './state.ts';
+
+/** Shows the canvas full screen, also from a page that had put the editor away. */
+export function enterPerlerFullscreen(): void {
+  byId('canvasSection', HTMLElement).classList.add('visible');
+  setBodyState('has-canvas', true);
+  byId('uploadArea', HTMLElement).hidden = true;
+  startPerlerView();
+}
+
+function startPerlerView(): void {
+  if (!editor.activeFilter) setBodyState('filter-mode', false);
+  setBodyState('home-mode', false);
+  setBodyState('perler-mode', true);
+  window.CastBridge?.setFullscreen?.(true);
+  // Sizes that an editing view has left on the canvas.
+  patternCanvas().removeAttribute('style');
+
+  choosePerlerPanels();
+  if (showsCalligraphy()) {
+    resetPerlerView();
+    (services.fitCalligraphyToScreen ?? fitCanvasToScreen)();
+  } else fitCanvasToScreen();
+  if (inBodyState('aux-ss')) afterDrawing(() => services.sendFrame?.());
+}
+
+/** Fits the picture into what the panels leave free. A pinch is forgotten, the pan stays. */
+export function fitCanvasToScreen(): void {
+  const canvas = patternCanvas();
+  if (!inBodyState('perler-mode') || canvas.width === 0) return;
+  const heightOf = (id: string) => findById(id, HTMLElement)?.offsetHeight ?? 0;
+  const isDrawLayout = inBodyState('aux-ss-draw');
+  const isLying = innerWidth > innerHeight;
+  const { scale, centreY } = fitPicture(
+    canvas,
+    { width: innerWidth, height: innerHeight },
+    {
+      listWidth: byId('perlerColorPanel', HTMLElement).offsetWidth,
+      // In a lying phone the toolbar is as high as the window, and stands beside the picture.
+      toolbarHeight: isLying ? 0 : heightOf('perlerToolbar'),
+      aboveHeight: isDrawLayout ? heightOf('auxTopbar') : 0,
+      belowHeight: isDrawLayout ? heightOf('auxDrawLegend') : isLying ? heightOf('bottomTabBar') : 0,
+    },
+  );
+  Object.assign(fullscreen, { perlerScale: scale, baseScale: scale, centreY });
+  if (!services.renderKeystoneWarp?.()) placeCanvas();
+  showZoom();
+}
+
+/** Places the canvas after a pinch or a shift. Corners that were set by hand outdo both. */
+export function applyTransform(): void {
+  const { width, height } = patternCanvas();
+  if (!width || !height || services.renderKeystoneWarp?.()) return;
+  placeCanvas();
+  showZoom();
+}
+
+/** The canvas lies in the window's top left corner; its transform alone brings it to its place. */
+function placeCanvas(): void {
+  const canvas = patternCanvas();
+  const { perlerScale: scale, panX, panY, centreY } = fullscreen;
+  const left = (innerWidth - canvas.width * scale) / 2 + panX;
+  const top = (innerHeight - canvas.height * scale) / 2 + panY + centreY;
+  canvas.style.transform = `translate(${left}px, ${top}px) scale(${scale})`;
+}
+
+function showZoom(): void {
+  const percent = Math.round((fullscreen.perlerScale / fullscreen.baseScale) * 100);
+  byId('zoomIndicator', HTMLElement).textContent = `${percent}%`;
+}
+
+const SMALLEST_SCALE = 0.05;
+const LARGEST_SCALE = 5;
+
+/** Fingers may lie beside a small picture too. */
+function bindPinch(screen: HTMLElement): void {
+  let startDistance = 1;
+  let startScale = 1;
+  const isPinch = ({ touches }: TouchEvent) => inBodyState('perler-mode') && touches.length === 2;
+  const distance = ({ touches: [one, other] }: TouchEvent) =>
+    Math.max(1, Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY));
+
+  screen.addEventListener(
+    'touchstart',
+    (event) => {
+      if (!isPinch(event)) return;
+      startDistance = distance(event);
+      startScale = fullscreen.perlerScale;
+    },
+    { passive: true },
+  );
+  screen.addEventListener(
+    'touchmove',
+    (event) => {
+      if (!isPinch(event)) return;
+      event.preventDefault();
+      const scale = (startScale * distance(event)) / startDistance;
+      fullscreen.perlerScale = Math.min(LARGEST_SCALE, Math.max(SMALLEST_SCALE, scale));
+      applyTransform();
+    },
+    { passive: false },
+  );
+}
+
+export function startFullscreen(): void {
+  Object.assign(services, { enterPerlerFullscreen, fitCanvasToScreen, applyTransform });
+  onPress('startPerlerBtn', startPerlerView);
+  onPress('perlerSaveBtn', () => saveDrawing());
+  bindPinch(byId('imageArea', HTMLElement));
+  addEventListener('resize', fitCanvasToScreen);
+}

@@ -1,0 +1,87 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { drag, eventually, inPage, openApp } from '../shell/testing.ts';
+
+const app = await openApp('photo');
+const { find, press } = inPage(app);
+const text = (selector: string) => find(selector).textContent;
+const toasts = () => [...app.document.querySelectorAll('.toast')].map((toast) => toast.textContent);
+const rows = () =>
+  [...app.document.querySelectorAll('#phColorList .colour')].map((row) =>
+    row.textContent?.trim().split(/\s+/),
+  );
+
+/** The middle of a cell on the preview. */
+function cell(x: number, y: number): [number, number] {
+  const { left, top, width, height } = find('#phPreviewImg').getBoundingClientRect();
+  const [columns, lines] = (text('#phStatSize') ?? '').split('×').map(Number);
+  return [left + ((x + 0.5) * width) / columns, top + ((y + 0.5) * height) / lines];
+}
+
+beforeAll(() => {
+  press('#photoUploadPanel');
+});
+
+test('a picture from the album becomes a pattern that follows the chosen size, brand and colours', async () => {
+  for (const button of ['#phToolSave', '#phToolShare', '#phCalcBtn']) press(button);
+  expect(toasts()).toEqual(Array(3).fill('请先选择图片'));
+  press('#phChooseBtn');
+  await eventually(() => press('#phoneAlbum [alt="cat.jpg"]'));
+  await eventually(() => expect([text('#phStatTotal'), text('#phStatSize')]).toEqual(['1,024粒', '32×32']));
+
+  press('[data-pick=brand]');
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[2].click();
+  expect(text('#phBrandVal')).toBe('Hama');
+  await eventually(() => expect(rows()[0]?.[0]).toMatch(/^H\d/));
+  press('[data-pick=size]');
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[4].click();
+  press('#phToolSave'); // or the pattern of the size before would be saved
+  expect(toasts().at(-1)).toBe('像素稿生成中，请稍候再点');
+  await eventually(() => expect(text('#phStatSize')).toBe('64×64'));
+});
+
+test('a finger paints on the preview, and the whole touch is undone at once', async () => {
+  press('[data-pick=size]');
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[0].click();
+  await eventually(() => expect(text('#phStatTotal')).toBe('256粒'));
+  const before = rows();
+  const { left, top } = find('#phEditFab').getBoundingClientRect();
+  await drag([left + 20, top + 20], [left, top + 20], [left - 20, top + 20]);
+  await drag([left - 20, top + 20]); // a press right after the button was dragged away
+  press('#phEditEraser');
+  await drag(cell(0, 0), cell(0, 9));
+  expect(text('#phStatTotal')).toBe('246粒');
+  press('#phEditBrush'); // fills empty cells as well
+  await drag(cell(0, 0), cell(0, 4));
+  expect(text('#phStatTotal')).toBe('251粒');
+  press('#phEditUndo');
+  press('#phEditUndo');
+  expect(rows()).toEqual(before);
+  press('#phEditUndo');
+  expect(toasts()).toContain('没有可撤销的操作');
+});
+
+test('sharing exports the drawing that it saved, and nothing when saving fails', async () => {
+  const exported = vi.spyOn(app.FileBridge as NonNullable<typeof app.FileBridge>, 'exportToGallery');
+  const alerted = vi.spyOn(app, 'alert').mockImplementation(() => {});
+  press('#phToolShare');
+  expect(toasts()).toContain('已导出到相册，可从相册分享');
+  expect(exported).toHaveBeenCalledOnce();
+
+  await fetch('/api/phone/photo/settings', {
+    method: 'PATCH',
+    body: JSON.stringify({ failing: ['saveDrawing'] }),
+  });
+  press('#phToolShare');
+  expect(alerted).toHaveBeenCalledOnce();
+  expect(exported).toHaveBeenCalledOnce();
+});
+
+test('the way back leads to the clean home, and the next visit starts afresh', async () => {
+  press('#photoPageBack');
+  expect(app.document.body.className).not.toContain('has-canvas');
+  await eventually(() => {
+    press('#photoUploadPanel');
+    expect(find('#photoPage').className).toContain('open');
+  });
+  expect([find('#phEmptyCard').hidden, text('#phStatTotal')]).toEqual([false, '—']);
+});

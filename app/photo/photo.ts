@@ -1,0 +1,167 @@
+import { html, render } from 'lit-html';
+import { beadingRun, startBeading } from '../canvas/beading-run.ts';
+import { openColorPicker } from '../canvas/colour-picker.ts';
+import { readThreshold } from '../canvas/merge-dialog.ts';
+import { mergeAllBelowThreshold, mergeColors } from '../canvas/recolour.ts';
+import { __resetPhotoSession } from '../canvas/reset.ts';
+import { editor } from '../canvas/state.ts';
+import { askFiles } from '../drawings/files.ts';
+import { loadSavedDrawings, saveDrawing } from '../drawings/store.ts';
+import { toggleHighlight } from '../editor/colours.ts';
+import { isConverting, processImage } from '../editor/convert.ts';
+import { beadTotal, byCount } from '../pattern/counts.ts';
+import type { ColorEntry } from '../pattern/types.ts';
+import { albumPickAsFile } from '../shell/album-picker.ts';
+import { beadColor, byId, onPress } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
+import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { services } from '../shell/services.ts';
+import { chosenOption, startPickSheet } from './pick-sheet.ts';
+import { drawPreview, hasImage } from './preview.ts';
+import { phEditClose, startPreviewEdit } from './preview-edit.ts';
+
+/** Starts a new pattern. */
+function openPhotoPage(): void {
+  __resetPhotoSession();
+  reopenPhotoPage();
+  document.querySelector('#photoPage .scroll')?.scrollTo(0, 0);
+}
+
+function reopenPhotoPage(): void {
+  phEditClose();
+  byId('photoPage', HTMLElement).classList.add('open');
+  syncAll();
+}
+
+export function closePhotoPage(): void {
+  closeLayer('photoPage');
+  closeLayer('phPickMask');
+  phEditClose();
+}
+
+const show = (id: string, text: string): void => {
+  byId(id, HTMLElement).textContent = text;
+};
+
+function syncAll(): void {
+  const size = chosenOption('size').value;
+  show('phSizeVal', `${size}×${size}`);
+  show('phBrandVal', chosenOption('brand').text.split(' ')[0]);
+  show('phPaletteVal', chosenOption('palette').text);
+  byId('phMergeInput', HTMLInputElement).value = byId('mergeThresholdDisplay', HTMLElement).textContent;
+  syncPattern();
+}
+
+/** Shows the pattern as it is now; the page keeps none of its own. */
+function syncPattern(): void {
+  const isShown = hasImage();
+  byId('phEmptyCard', HTMLElement).hidden = isShown;
+  byId('phPreviewCard', HTMLElement).hidden = !isShown;
+  for (const look of ['go', 'small']) byId('phCalcBtn', HTMLElement).classList.toggle(look, isShown);
+  byId('phCalcBtn', HTMLElement).classList.toggle('quiet', !isShown);
+  byId('phToolGrid', HTMLElement).classList.toggle('on', editor.showGrid);
+  if (isShown) drawPreview();
+  syncCounts();
+}
+
+function syncCounts(): void {
+  const pattern = editor.currentPixelData;
+  show('phStatTotal', pattern ? `${beadTotal(pattern.colorMap).toLocaleString()}粒` : '—');
+  show('phStatColors', pattern ? `${pattern.colorMap.size}色` : '—');
+  show('phStatSize', pattern ? `${pattern.gridW}×${pattern.gridH}` : '—');
+  const colours = pattern ? byCount(pattern.colorMap) : [];
+  const nothing = html`<li class="soft none">生成像素稿后显示</li>`;
+  render(colours.length ? colours.map(colourRow) : nothing, byId('phColorList', HTMLElement));
+}
+
+function colourRow({ name, hex, count }: ColorEntry) {
+  const isOn = hex === editor.highlightedColor;
+  return html`
+    <li class=${isOn ? 'row on' : 'row'}>
+      <button class="colour" @click=${() => toggleHighlight(hex)}>
+        <span class="bead" style=${beadColor(hex)}></span><b>${name || hex}</b>
+        <span class="soft num">${count}粒</span>${isOn ? html`<span class="tag">高亮</span>` : ''}
+      </button>
+      <button class="btn quiet" @click=${() => mergeColors(hex)}>合并</button>
+      <button class="btn quiet" @click=${() => openColorPicker(hex)}>替换</button>
+    </li>`;
+}
+
+function chooseImage(): void {
+  phEditClose();
+  albumPickAsFile(async (file) => {
+    if (!file) return;
+    await processImage(file);
+    syncAll();
+  });
+}
+
+const sayConverting = () => myToast('像素稿生成中，请稍候再点');
+
+/** Runs an action on the pattern that the page's choices lead to, or says what is missing. */
+const withImage =
+  (action: () => void, missing = '请先选择图片') =>
+  () => {
+    if (!hasImage()) myToast(missing);
+    else if (isConverting()) sayConverting();
+    else action();
+  };
+
+function share(): void {
+  if (!window.FileBridge) {
+    myToast('请在 APP 内使用分享');
+    return;
+  }
+  const saved = saveDrawing();
+  const drawing = loadSavedDrawings().find(({ name }) => name === saved);
+  if (!drawing?.path) return;
+  try {
+    const { ok, error } = askFiles('exportToGallery', drawing.path, drawing.name);
+    myToast(ok ? '已导出到相册，可从相册分享' : `导出失败: ${error}`);
+  } catch (error) {
+    console.warn('[photo]', error);
+    myToast('导出出错');
+  }
+}
+
+function calculate(): void {
+  if (!editor.currentPixelData) {
+    sayConverting();
+    return;
+  }
+  closePhotoPage();
+  beadingRun.__bdFromPhoto = true;
+  startBeading();
+}
+
+export function startPhoto(): void {
+  Object.assign(services, { openPhotoPage, reopenPhotoPage });
+  onPress('photoPageBack', () => {
+    closePhotoPage();
+    services.exitEditorToHome?.(false);
+  });
+  onPress('phCalcBtn', withImage(calculate));
+  onPress('phEmptyCard', chooseImage);
+  onPress('phRechooseBtn', chooseImage);
+  onPress('phToolGrid', () => {
+    byId('gridToggle', HTMLElement).click();
+    syncPattern();
+  });
+  onPress(
+    'phToolSave',
+    withImage(() => saveDrawing()),
+  );
+  onPress(
+    'phToolDraft',
+    withImage(() => saveDrawing('✅ 已暂存到草稿箱', { draft: true })),
+  );
+  onPress('phToolShare', withImage(share));
+  const merge = () =>
+    mergeAllBelowThreshold(Math.max(1, readThreshold(byId('phMergeInput', HTMLInputElement))));
+  onPress('phMergeBtn', withImage(merge, '生成像素稿后才可合并'));
+  startPickSheet(syncAll);
+  startPreviewEdit(syncPattern);
+  document.addEventListener('gridColorsChanged', () => {
+    if (isLayerOpen('photoPage')) syncPattern();
+  });
+}

@@ -1,0 +1,135 @@
+import { redrawPattern } from '../canvas/canvas.ts';
+import { pickColour } from '../canvas/colour-picker.ts';
+import { editor } from '../canvas/state.ts';
+import { type Cell, followStrokes } from '../canvas/strokes.ts';
+import { canUndo, saveSnapshot, undo } from '../canvas/undo.ts';
+import { isBright } from '../pattern/colour.ts';
+import { byCount } from '../pattern/counts.ts';
+import { setCell } from '../pattern/edit.ts';
+import type { BeadCell } from '../pattern/types.ts';
+import { byId, onPress } from '../shell/dom.ts';
+import { bindDragButton } from '../shell/drag-button.ts';
+import { myToast } from '../shell/feedback.ts';
+import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { hasImage } from './preview.ts';
+
+/** What a finger does on the preview. It outlives pictures. */
+const phEd = { tool: 'brush' as 'brush' | 'picker' | 'eraser', color: null as string | null };
+
+const BUTTONS = { brush: 'phEditBrush', picker: 'phEditPicker', eraser: 'phEditEraser' };
+
+function showEditState(): void {
+  for (const [tool, id] of Object.entries(BUTTONS)) {
+    byId(id, HTMLElement).classList.toggle('on', tool === phEd.tool);
+  }
+  const { style } = byId('phBrushColorBtn', HTMLElement);
+  style.backgroundColor = phEd.color ?? '';
+  style.color = phEd.color && !isBright(phEd.color) ? '#ffffff' : '';
+}
+
+function useColour(hex: string): void {
+  phEd.color = hex;
+  phEd.tool = 'brush';
+  showEditState();
+}
+
+function chooseBrushColour(): void {
+  pickColour(editor.activePalette, ({ hex }) => {
+    useColour(hex);
+    myToast(`🎨 画笔颜色 ${hex}`);
+  });
+}
+
+function phEditOpen(): void {
+  const [mostUsed] = byCount(editor.currentPixelData?.colorMap ?? new Map());
+  phEd.color ??= mostUsed?.hex ?? null;
+  const fab = byId('phEditFab', HTMLElement).getBoundingClientRect();
+  const column = byId('phEditCol', HTMLElement);
+  column.classList.add('open');
+  placeBeside(column, fab, byId('phPreviewArea', HTMLElement).getBoundingClientRect());
+  showEditState();
+}
+
+/** Above the button where there is room for it, else below it or as high as the picture allows. */
+function placeBeside(column: HTMLElement, fab: DOMRect, area: DOMRect): void {
+  const { width, height } = column.getBoundingClientRect();
+  const left = Math.max(4, Math.min(fab.right - area.left - width, area.width - width - 4));
+  let top = fab.top - area.top - height - 8;
+  if (top < 4) top = Math.min(fab.bottom - area.top + 8, Math.max(4, area.height - height - 4));
+  Object.assign(column.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
+}
+
+export function phEditClose(): void {
+  closeLayer('phEditCol');
+}
+
+/** The colour with this hex, from the pattern or the palette in use. */
+const findColour = (hex: string): BeadCell | undefined =>
+  editor.currentPixelData?.colorMap.get(hex) ?? editor.activePalette.find((colour) => colour.hex === hex);
+
+function pickFrom({ x, y }: Cell): void {
+  const bead = editor.currentPixelData?.pixelColors[y][x];
+  if (!bead) return;
+  useColour(bead.hex);
+  myToast(`🧪 取色 ${bead.name || bead.hex}`);
+}
+
+function startStrokes(onEdited: () => void): void {
+  let tool = phEd.tool;
+  followStrokes(byId('phPreviewImg', HTMLCanvasElement), {
+    isOn: () => isLayerOpen('phEditCol'),
+    begin() {
+      // A touch that picks a colour paints nothing, however the finger trembles.
+      tool = phEd.tool;
+      if (tool !== 'picker') saveSnapshot();
+      if (tool === 'brush' && !phEd.color) myToast('请先选择画笔颜色');
+    },
+    pass(cells) {
+      const pattern = editor.currentPixelData;
+      if (!pattern) return;
+      if (tool === 'picker') {
+        if (phEd.tool === 'picker') pickFrom(cells[0]);
+        return;
+      }
+      const colour = tool === 'eraser' ? null : findColour(phEd.color ?? '');
+      if (colour === undefined) return;
+      for (const { x, y } of cells) setCell(pattern, x, y, colour);
+      onEdited();
+    },
+    end() {
+      redrawPattern();
+      onEdited();
+    },
+  });
+}
+
+/** The button can be dragged to where it covers nothing of interest, and stays there while the app runs. */
+function startFab(): void {
+  const fab = byId('phEditFab', HTMLElement);
+  bindDragButton(fab, {
+    isDrag: (right, down) => Math.abs(right) + Math.abs(down) >= 8,
+    moveTo(left, top) {
+      fab.style.setProperty('--left', `${Math.max(0, left)}px`);
+      fab.style.setProperty('--top', `${Math.max(0, top)}px`);
+      fab.classList.add('moved');
+    },
+    press: () => (hasImage() ? phEditOpen() : myToast('请先选择图片')),
+  });
+}
+
+/** `onEdited` is called for every step of a moving finger. */
+export function startPreviewEdit(onEdited: () => void): void {
+  startFab();
+  startStrokes(onEdited);
+  onPress('phEditClose', phEditClose);
+  onPress('phEditPicker', () => switchTool('picker'));
+  onPress('phEditEraser', () => switchTool('eraser'));
+  onPress('phEditBrush', () => (phEd.color ? switchTool('brush') : chooseBrushColour()));
+  onPress('phEditUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
+  onPress('phBrushColorBtn', chooseBrushColour);
+}
+
+function switchTool(tool: typeof phEd.tool): void {
+  phEd.tool = tool;
+  showEditState();
+}

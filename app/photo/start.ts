@@ -1,0 +1,4 @@
+import './photo.css';
+import { startPhoto } from './photo.ts';
+
+export const PHOTO = [startPhoto];

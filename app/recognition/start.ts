@@ -1,0 +1,8 @@
+import './source/source.css';
+import './check-grid/check-grid.css';
+import './colour-check/colour-check.css';
+import './read-fail/read-fail.css';
+import { startRecognition } from './flow.ts';
+import { startChartSource } from './source/source.ts';
+
+export const RECOGNITION = [startChartSource, startRecognition];

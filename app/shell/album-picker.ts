@@ -1,0 +1,96 @@
+import { answerNative } from './native.ts';
+
+/** Takes the address of a picture that the app can read, or null when none was picked. */
+type OnPicked = (uri: string | null) => void;
+
+/** One pick is under way at a time: whoever asks next takes it over, and the earlier caller hears nothing. */
+let _apCb: OnPicked | null = null;
+
+function _apFinish(uri: string | null): void {
+  const onPicked = _apCb;
+  _apCb = null;
+  onPicked?.(uri);
+}
+
+function _apFail(message: string): void {
+  alert(message);
+  _apFinish(null);
+}
+
+function openAlbumPicker(onPicked: OnPicked): void {
+  _apCb = onPicked;
+  const album = window.AlbumBridge;
+  if (!album) _apFail('当前环境不支持相册选择');
+  else if (album.hasPermission()) _apUseSystemPicker();
+  else album.requestPermission('__apPerm');
+}
+
+function __apPerm(granted: boolean): void {
+  if (granted) _apUseSystemPicker();
+  else _apFail('未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试');
+}
+
+function _apUseSystemPicker(): void {
+  if (window.RecognizePick) window.RecognizePick.pickImage('__apSysPick');
+  else _apFail('当前环境不支持系统选图');
+}
+
+/** The album's own addresses can't be read by the page, so the shell first copies the picture for the app. */
+function __apSysPick(uri: string | null): void {
+  window.RecognizeBridge?.markRecognitionTiming?.('albumJs');
+  if (uri && window.AlbumBridge) window.AlbumBridge.cacheImage(uri, '__apCache');
+  else _apFinish(null);
+}
+
+function __apCache(fileUri: string | null | undefined): void {
+  window.RecognizeBridge?.markRecognitionTiming?.('albumCachedJs');
+  if (fileUri) _apFinish(fileUri);
+  else _apFail('图片加载失败，请换一张试试');
+}
+
+/**
+ * Picks a picture from the phone's album as a file, with its address for requests that the native shell makes itself.
+ * Null when none was picked or it can't be read.
+ */
+export function albumPickAsFile(onFile: (file: File | null, uri: string | null) => void): void {
+  window.openAlbumPicker?.(async (uri) => {
+    const file = uri ? await _uriToFile(uri) : null;
+    if (uri && !file) alert('图片读取失败，请重试');
+    onFile(file, file && uri);
+  });
+}
+
+const PICTURE_ENDINGS = ['png', 'jpg', 'jpeg', 'webp', 'gif'];
+
+async function _uriToFile(uri: string): Promise<File | null> {
+  const bytes = await readLocalFile(uri);
+  if (!bytes) return null;
+  const ending = uri.split('.').pop()?.toLowerCase() ?? '';
+  const extension = PICTURE_ENDINGS.includes(ending) ? ending : 'jpg';
+  return new File([bytes], `album.${extension}`, {
+    type: `image/${extension === 'jpg' ? 'jpeg' : extension}`,
+  });
+}
+
+/** An XMLHttpRequest, because `fetch` refuses the addresses of local files; their answers carry the status 0. */
+function readLocalFile(uri: string): Promise<Blob | null> {
+  return new Promise((resolve) => {
+    const request = new XMLHttpRequest();
+    request.onload = () => resolve(request.status === 0 || request.status < 300 ? request.response : null);
+    request.onerror = () => resolve(null);
+    try {
+      request.open('GET', uri);
+      request.responseType = 'blob';
+      request.send();
+    } catch {
+      resolve(null);
+    }
+  });
+}
+
+export function startAlbumPicker(): void {
+  answerNative('openAlbumPicker', openAlbumPicker);
+  answerNative('__apPerm', __apPerm);
+  answerNative('__apSysPick', __apSysPick);
+  answerNative('__apCache', __apCache);
+}

@@ -1,0 +1,26 @@
+import { createContext } from '../../lane/core/context.ts';
+import { getSessions } from '../../lane/core/model-sessions.ts';
+import { recognizeOpenly } from '../../lane/driver/run.ts';
+import { uploadHost } from '../../lane/node/host.ts';
+import type { Job, Report } from './recognition.ts';
+import { type Answer, failure, judge } from './verdict.ts';
+
+const report = (message: Report) => process.send?.(message);
+const engine = createContext({ ...uploadHost, progress: (progress) => report({ progress }) });
+
+async function answer({ file, geometry }: Job): Promise<Answer> {
+  try {
+    await getSessions(engine);
+  } catch (error) {
+    return failure('识别引擎无法启动', error);
+  }
+  try {
+    return judge(await recognizeOpenly(engine, file, geometry));
+  } catch (error) {
+    // The engine's own words help nobody who holds a phone.
+    console.error('[recognise]', error);
+    return failure('图片无法读取，请换一张 PNG 或 JPEG 图片');
+  }
+}
+
+process.on('message', async (job: Job) => report({ answer: await answer(job) }));

@@ -1,0 +1,76 @@
+import { type ChildProcess, fork } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+import { Hono } from 'hono';
+import { stream } from 'hono/streaming';
+import type { RecognitionProgress } from '../../lane/core/host.ts';
+import type { GridGeometry } from '../../lane/image/types.ts';
+import type { Answer } from './verdict.ts';
+
+export interface Job {
+  file: Uint8Array;
+  /** The lattice that a person confirmed, in the picture's own pixels. */
+  geometry?: GridGeometry | undefined;
+}
+
+/** What the engine's process sends back: how far it is, and in the end an answer. */
+export type Report = { progress: RecognitionProgress } | { answer: Answer };
+
+let engine: ChildProcess | undefined;
+let lastTurn: Promise<unknown> = Promise.resolve();
+
+/** Reads a chart in a process of its own, so that the pages stay live meanwhile. One at a time; others wait their turn. */
+export function recognise(
+  file: Uint8Array,
+  onProgress: (event: RecognitionProgress) => void = () => {},
+  geometry?: GridGeometry,
+): Promise<Answer> {
+  const turn = lastTurn.then(() => run({ file, geometry }, onProgress));
+  lastTurn = turn.catch(() => {});
+  return turn;
+}
+
+function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promise<Answer> {
+  const reader = engine?.connected ? engine : start();
+  engine = reader;
+  return new Promise<Answer>((resolve, reject) => {
+    const stopped = () => finish(() => reject(new Error('the recognition engine stopped')));
+    const finish = (settle: () => void) => {
+      reader.off('message', listen);
+      reader.off('exit', stopped);
+      reader.unref();
+      reader.channel?.unref();
+      settle();
+    };
+    const listen = (report: Report) => {
+      if ('progress' in report) onProgress(report.progress);
+      else finish(() => resolve(report.answer));
+    };
+    reader.on('message', listen);
+    reader.on('exit', stopped);
+    // Only while it works does the engine keep its parent alive.
+    reader.ref();
+    reader.channel?.ref();
+    reader.send(job);
+  });
+}
+
+const start = (): ChildProcess =>
+  fork(fileURLToPath(new URL('./process.ts', import.meta.url)), {
+    // The whole of tsx, with its part for CommonJS, makes typed arrays a quarter slower.
+    execArgv: ['--import', 'tsx/esm'],
+    serialization: 'advanced',
+  });
+
+/**
+ * `curl --data-binary @chart.png http://localhost:5173/api/recognise` answers the reading as JSON. With `?progress`
+ * the answer is a line of its own, after a line for each step on the way.
+ */
+export const recognition = new Hono().post('/recognise', async (context) => {
+  const file = new Uint8Array(await context.req.arrayBuffer());
+  if (context.req.query('progress') === undefined) return context.json(await recognise(file));
+  return stream(context, async (lines) => {
+    const write = (report: Report) => lines.write(`${JSON.stringify(report)}\n`);
+    const answer = await recognise(file, (progress) => void write({ progress }));
+    await write({ answer });
+  });
+});

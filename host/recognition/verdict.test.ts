@@ -1,0 +1,61 @@
+import { expect, test } from 'vitest';
+import { createLogits } from '../../lane/cells/logits.ts';
+import { emptyCell, inkedCell } from '../../lane/cells/testing.ts';
+import type { ReadChart } from '../../lane/driver/result.ts';
+import type { RecognitionRun } from '../../lane/driver/state.ts';
+import { judge } from './verdict.ts';
+
+type Kind = 'read' | 'guessed' | 'missed' | 'taken for empty' | 'crossed out' | 'paper';
+
+/** A chart of one row of cells, as many of each kind as said. */
+function verdict(counts: Partial<Record<Kind, number>>) {
+  const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
+  const logitStore = createLogits(kinds.length);
+  for (const [i, kind] of kinds.entries()) {
+    const margin = kind === 'read' ? 5 : 0.2;
+    logitStore.L[i * 16] = margin;
+    logitStore.N[i * 100] = margin;
+    logitStore.B[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
+  }
+  const grid = kinds.map((kind) => (kind === 'read' || kind === 'guessed' ? 'A0' : null));
+  const cells = kinds.map((kind, i) => {
+    if (kind === 'paper') return emptyCell();
+    return inkedCell(i, kind === 'crossed out' ? [250, 250, 250] : [200, 60, 60]);
+  });
+  const answer = { ok: true, cols: kinds.length, rows: 1, grid } as ReadChart;
+  return judge({ answer, run: { cells, logitStore } as unknown as RecognitionRun });
+}
+
+test.each<[Partial<Record<Kind, number>>, object]>([
+  [
+    { read: 50, paper: 30, 'crossed out': 20 },
+    { unread: [], readFailed: false, canReviewPartial: false },
+  ],
+  [
+    { read: 98, missed: 1, guessed: 1 },
+    { unread: [98, 99], unreadRatio: 0.02, readFailed: false },
+  ],
+  [
+    { read: 97, missed: 3 },
+    { unreadN: 3, readFailed: true, canReviewPartial: true },
+  ],
+  [
+    { read: 10, 'taken for empty': 30, paper: 60 },
+    { unreadN: 30, readFailed: true, canReviewPartial: false },
+  ],
+  [
+    { read: 70, guessed: 30 },
+    { unreadN: 30, readFailed: true, canReviewPartial: false },
+  ],
+  [
+    { paper: 99, guessed: 1 },
+    { ok: false, reason: '没有找到印有色号的格子' },
+  ],
+  [
+    { paper: 98, read: 1, missed: 1 },
+    { ok: false, reason: '没有找到印有色号的格子' },
+  ],
+  [{ paper: 99, read: 1 }, { readFailed: false }],
+])('%j', (counts, expected) => {
+  expect(verdict(counts)).toMatchObject(expected);
+});

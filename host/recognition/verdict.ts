@@ -1,0 +1,86 @@
+import { isBlank } from '../../lane/cells/crop.ts';
+import { readMargin } from '../../lane/cells/logits.ts';
+import { cellMedian, middleColour } from '../../lane/cells/patch.ts';
+import type { CellCodes } from '../../lane/cells/read.ts';
+import { colourDistance } from '../../lane/colour/lab.ts';
+import type { RecognitionResult } from '../../lane/driver/result.ts';
+import type { RecognitionRun } from '../../lane/driver/state.ts';
+
+/** What the recognition function adds to the engine's answer. */
+interface Verdict {
+  /** Cells with something printed in them that no code was read from, by index. */
+  unread: number[];
+  unreadN: number;
+  /** Their share of all cells. */
+  unreadRatio: number;
+  /** Too many are missing to go on without a person's eye. */
+  readFailed: boolean;
+  /** Enough was read for a person to fill in the rest. */
+  canReviewPartial: boolean;
+}
+
+/** `reason` is shown to people where the page has no text of its own for it. */
+interface Failure {
+  ok: false;
+  reason: string;
+  message?: string;
+}
+
+export type Answer = (Failure | RecognitionResult | (RecognitionResult & Verdict)) & { ver: string };
+
+const VERSION = '1';
+/** A code that leads the next best by less is a guess. */
+const MIN_MARGIN = 0.5;
+/** A cell that the model finds as surely empty holds no bead, whatever is drawn there … */
+const SURELY_EMPTY = 0.9;
+/** … unless its colour is this far from that of the others: then the print was too askew or blurred to be seen. */
+const OTHER_COLOUR = 80;
+const MAX_UNREAD = 0.02;
+const MAX_UNREAD_FOR_REVIEW = 0.25;
+/** A photograph of something else has cells that look like a code now and then, but hardly any. */
+const MIN_READ = 0.02;
+
+export const failure = (reason: string, error?: unknown): Answer => ({
+  ok: false,
+  reason,
+  ...(error instanceof Error && { message: error.message }),
+  ver: VERSION,
+});
+
+/** Tells a reading that can be trusted from one that can't: a guessed grid is worse than none. */
+export function judge({ answer, run }: { answer: RecognitionResult; run: RecognitionRun }): Answer {
+  if (!answer.ok) return { ...answer, ver: VERSION };
+  const grid = answer.grid.map((code, i) => (code && isGuess(run, i) ? null : code));
+  const unread = unreadCells(run, grid);
+  const read = grid.filter(Boolean).length;
+  const total = answer.cols * answer.rows;
+  if (read < MIN_READ * total && read <= unread.length) return failure('没有找到印有色号的格子');
+
+  const unreadRatio = unread.length / total;
+  const readFailed = unreadRatio > MAX_UNREAD;
+  return {
+    ...answer,
+    grid,
+    unread,
+    unreadN: unread.length,
+    unreadRatio,
+    readFailed,
+    canReviewPartial: readFailed && unread.length <= MAX_UNREAD_FOR_REVIEW * (unread.length + read),
+    ver: VERSION,
+  };
+}
+
+const isGuess = ({ logitStore }: RecognitionRun, cell: number): boolean =>
+  logitStore !== null && readMargin(logitStore.L, logitStore.N, cell) < MIN_MARGIN;
+
+function unreadCells({ cells, logitStore }: RecognitionRun, grid: CellCodes): number[] {
+  const empty = [...grid.keys()]
+    .filter((i) => !grid[i])
+    .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logitStore?.B[i] ?? 0 }));
+  const ground = middleColour(empty.map(({ colour }) => colour));
+  const isSurelyEmpty = ({ colour, blank }: (typeof empty)[number]): boolean =>
+    blank >= SURELY_EMPTY && colourDistance(colour, ground) < OTHER_COLOUR;
+  return empty
+    .filter((cell) => !isSurelyEmpty(cell) && !isBlank(cells[cell.i], cell.colour))
+    .map(({ i }) => i);
+}
