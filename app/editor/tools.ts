@@ -1,14 +1,12 @@
-import { patternCanvas, redrawPattern, updateStats } from '../canvas/canvas.ts';
+import { patternCanvas } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
+import { beginStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { type Cell, followStrokes } from '../canvas/strokes.ts';
-import { saveSnapshot, undo } from '../canvas/undo.ts';
+import { undo } from '../canvas/undo.ts';
 import { saveDrawing } from '../drawings/store.ts';
-import { paintCell } from '../pattern/draw-pattern.ts';
-import { markCell, setCell } from '../pattern/edit.ts';
 import type { BeadCell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
-import { updateColorPanel } from './colours.ts';
 
 type Tool = 'eraser' | 'brush' | 'eyedropper';
 
@@ -52,27 +50,14 @@ function useReplaceColor(colour: BeadCell): void {
   showTools();
 }
 
-function handleToolCell(cell: Cell): void {
-  if (activeTool === 'eraser') eraseCell(cell);
-  else if (activeTool === 'brush') replacePixel(cell);
-  else eyedropPixel(cell);
-}
-
-function eraseCell({ x, y }: Cell): void {
-  const pattern = editor.currentPixelData;
-  if (!pattern) return;
-  markCell(pattern, x, y);
-  if (setCell(pattern, x, y, null)) paintCell(patternCanvas(), pattern, x, y, '#ffffff');
+function useToolOn(cells: Cell[]): void {
+  if (activeTool === 'eraser') paintCells(cells, null);
+  else if (activeTool === 'brush') paintCells(cells.filter(hasBead), replaceTargetColor);
+  else cells.forEach(eyedropPixel);
 }
 
 /** The brush recolours beads; empty slots stay empty. */
-function replacePixel({ x, y }: Cell): void {
-  const pattern = editor.currentPixelData;
-  if (!pattern || !replaceTargetColor) return;
-  markCell(pattern, x, y);
-  if (!pattern.pixelColors[y][x] || !setCell(pattern, x, y, replaceTargetColor)) return;
-  paintCell(patternCanvas(), pattern, x, y, replaceTargetColor.hex);
-}
+const hasBead = ({ x, y }: Cell): boolean => !!editor.currentPixelData?.pixelColors[y][x];
 
 /** The picked colour goes to the brush, with which the rest of the stroke paints. */
 function eyedropPixel({ x, y }: Cell): void {
@@ -88,12 +73,8 @@ export function startTools(): void {
   onPress('exportBtn', () => saveDrawing());
   followStrokes(patternCanvas(), {
     isOn: () => activeTool !== null,
-    begin: saveSnapshot,
-    pass(cells) {
-      cells.forEach(handleToolCell);
-      updateColorPanel();
-      updateStats();
-    },
-    end: redrawPattern,
+    begin: beginStroke,
+    pass: useToolOn,
+    end: endStroke,
   });
 }

@@ -160,7 +160,7 @@ export function startPhoto(): void {
     mergeAllBelowThreshold(Math.max(1, readThreshold(byId('phMergeInput', HTMLInputElement))));
   onPress('phMergeBtn', withImage(merge, '生成像素稿后才可合并'));
   startPickSheet(syncAll);
-  startPreviewEdit(syncPattern);
+  startPreviewEdit();
   document.addEventListener('gridColorsChanged', () => {
     if (isLayerOpen('photoPage')) syncPattern();
   });

@@ -1,11 +1,10 @@
-import { redrawPattern } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
+import { beginStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { type Cell, followStrokes } from '../canvas/strokes.ts';
-import { canUndo, saveSnapshot, undo } from '../canvas/undo.ts';
+import { canUndo, undo } from '../canvas/undo.ts';
 import { isBright } from '../pattern/colour.ts';
 import { byCount } from '../pattern/counts.ts';
-import { setCell } from '../pattern/edit.ts';
 import type { BeadCell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
@@ -74,32 +73,25 @@ function pickFrom({ x, y }: Cell): void {
   myToast(`🧪 取色 ${bead.name || bead.hex}`);
 }
 
-function startStrokes(onEdited: () => void): void {
+function startStrokes(): void {
   let tool = phEd.tool;
   followStrokes(byId('phPreviewImg', HTMLCanvasElement), {
     isOn: () => isLayerOpen('phEditCol'),
     begin() {
       // A touch that picks a colour paints nothing, however the finger trembles.
       tool = phEd.tool;
-      if (tool !== 'picker') saveSnapshot();
+      if (tool !== 'picker') beginStroke();
       if (tool === 'brush' && !phEd.color) myToast('请先选择画笔颜色');
     },
     pass(cells) {
-      const pattern = editor.currentPixelData;
-      if (!pattern) return;
       if (tool === 'picker') {
         if (phEd.tool === 'picker') pickFrom(cells[0]);
         return;
       }
       const colour = tool === 'eraser' ? null : findColour(phEd.color ?? '');
-      if (colour === undefined) return;
-      for (const { x, y } of cells) setCell(pattern, x, y, colour);
-      onEdited();
+      if (colour !== undefined) paintCells(cells, colour);
     },
-    end() {
-      redrawPattern();
-      onEdited();
-    },
+    end: endStroke,
   });
 }
 
@@ -117,10 +109,9 @@ function startFab(): void {
   });
 }
 
-/** `onEdited` is called for every step of a moving finger. */
-export function startPreviewEdit(onEdited: () => void): void {
+export function startPreviewEdit(): void {
   startFab();
-  startStrokes(onEdited);
+  startStrokes();
   onPress('phEditClose', phEditClose);
   onPress('phEditPicker', () => switchTool('picker'));
   onPress('phEditEraser', () => switchTool('eraser'));

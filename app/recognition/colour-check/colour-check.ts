@@ -1,11 +1,9 @@
 import { html, nothing, render } from 'lit-html';
 import { hexToRgb } from '../../../lane/colour/lab.ts';
 import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
-import { showRecolouring } from '../../canvas/canvas.ts';
+import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
-import { saveSnapshot } from '../../canvas/undo.ts';
 import { luma } from '../../pattern/colour.ts';
-import { markCell } from '../../pattern/edit.ts';
 import type { BeadCell } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -113,17 +111,13 @@ function ccSelectBucket(key: string): void {
 
 /** Gives the selected beads another code, or empties them. */
 function ccReplaceSelected(target: BeadCell | null): void {
-  const pattern = editor.currentPixelData;
   const changing = activeBeads().filter((bead) => _cc.sel.has(bead.id) && isChangedBy(bead, target));
-  if (!pattern || changing.length === 0) return;
-  saveSnapshot();
-  replaceBeads(pattern, changing, target);
+  if (changing.length === 0) return;
+  edit((pattern) => replaceBeads(pattern, changing, target));
   for (const bead of changing) {
-    markCell(pattern, bead.x, bead.y);
     Object.assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
   }
   if (target) _cc.mru = [target.name, ..._cc.mru.filter((code) => code !== target.name)].slice(0, 12);
-  showRecolouring();
   _cc.sel.clear();
   renderColorCheck();
 }

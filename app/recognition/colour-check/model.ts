@@ -1,5 +1,6 @@
 import { editor } from '../../canvas/state.ts';
 import { countBead } from '../../pattern/counts.ts';
+import { markCell } from '../../pattern/edit.ts';
 import type { BeadCell, ColorMap, PixelData } from '../../pattern/types.ts';
 import { codeColor } from '../build-pattern.ts';
 
@@ -114,6 +115,7 @@ export const isChangedBy = (bead: CheckBead, target: BeadCell | null): boolean =
 export function replaceBeads(pattern: PixelData, beads: readonly CheckBead[], target: BeadCell | null): void {
   for (const { id, x, y, unread } of beads) {
     pattern.pixelColors[y][x] = target;
+    markCell(pattern, x, y);
     if (unread && !target) pattern.reviewedBlank?.add(id);
   }
   recount(pattern);

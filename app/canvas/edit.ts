@@ -1,0 +1,37 @@
+import { paintCell } from '../pattern/draw-pattern.ts';
+import { setCell } from '../pattern/edit.ts';
+import type { BeadCell, PixelData } from '../pattern/types.ts';
+import { patternCanvas, showRecolouring, updateStats } from './canvas.ts';
+import { editor } from './state.ts';
+import type { Cell } from './strokes.ts';
+import { saveSnapshot } from './undo.ts';
+
+/**
+ * Every change of the pattern in hand takes this road: undo remembers it, and all screens that show the pattern
+ * follow. Several changes are as many steps for undo, and drawn once.
+ */
+export function edit(...changes: ((pattern: PixelData) => void)[]): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  for (const change of changes) {
+    saveSnapshot();
+    change(pattern);
+  }
+  showRecolouring();
+}
+
+/** A finger's stroke changes cells while it moves, and is one step for undo. */
+export const beginStroke = saveSnapshot;
+
+/** Puts a bead into cells under the finger, or null to empty them. */
+export function paintCells(cells: readonly Cell[], bead: BeadCell | null): void {
+  const pattern = editor.currentPixelData;
+  if (!pattern) return;
+  for (const { x, y } of cells) {
+    if (setCell(pattern, x, y, bead)) paintCell(patternCanvas(), pattern, x, y, bead?.hex ?? '#ffffff');
+  }
+  updateStats();
+  document.dispatchEvent(new Event('gridColorsChanged'));
+}
+
+export const endStroke = showRecolouring;
