@@ -4,6 +4,7 @@ import './look/icons.css';
 import './shell/start.ts'; // before the areas, whose styles build on the frame's
 import { BEADING } from './beading/start.ts';
 import { CANVAS } from './canvas/start.ts';
+import { DEPOT } from './depot/start.ts';
 import { DRAWINGS } from './drawings/start.ts';
 import { EDITOR } from './editor/start.ts';
 import { FULLSCREEN } from './fullscreen/start.ts';
@@ -32,6 +33,7 @@ const AREAS = [
   PHOTO,
   FULLSCREEN,
   RECOGNITION,
+  DEPOT,
   BEADING,
   DRAWINGS,
   PROJECTOR,

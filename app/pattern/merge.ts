@@ -17,9 +17,12 @@ export function nearestOther(colorMap: ColorMap, from: ColorEntry): ColorEntry |
   return nearest;
 }
 
-/** Gives every bead of one colour another colour, which may be new to the pattern. */
+/**
+ * Gives every bead of one colour another colour, which may be new to the pattern, or another bead of the same colour.
+ */
 export function recolour(pattern: PixelData, fromHex: string, to: BeadCell): void {
-  const target = pattern.colorMap.get(to.hex) ?? { ...to, count: 0 };
+  const isSameColour = to.hex === fromHex;
+  const target = (!isSameColour && pattern.colorMap.get(to.hex)) || { ...to, count: 0 };
   pattern.colorMap.set(to.hex, target);
   pattern.pixelColors.forEach((row, gy) => {
     row.forEach((bead, gx) => {
@@ -29,7 +32,7 @@ export function recolour(pattern: PixelData, fromHex: string, to: BeadCell): voi
       markCell(pattern, gx, gy);
     });
   });
-  pattern.colorMap.delete(fromHex);
+  if (!isSameColour) pattern.colorMap.delete(fromHex);
 }
 
 /** The colours with fewer beads than `threshold`, rarest first. */

@@ -1,0 +1,189 @@
+import { html, render, type TemplateResult } from 'lit-html';
+import { type AnchorPos, beadingRun } from '../../pattern/beading-run.ts';
+import { drawBeads } from '../../pattern/draw-pattern.ts';
+import { saveDrawing } from '../../pattern/drawings/store.ts';
+import { editor } from '../../pattern/state.ts';
+import type { PixelData } from '../../pattern/types.ts';
+import { byId, onPress } from '../../shell/dom.ts';
+import { myToast } from '../../shell/feedback.ts';
+import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
+import { services } from '../../shell/services.ts';
+import { actionSheet } from '../sheets.ts';
+import {
+  activeWarehouse,
+  type DepotReading,
+  onHand,
+  readDepot,
+  recordShortages,
+  switchWarehouse,
+} from '../store.ts';
+import { troubleNotice } from '../trouble.ts';
+import { type BeadPlan, buildBeadPlan, type PlanRow } from './bead-plan.ts';
+import { adviceSection, billSection, planFigures, unmappedSection } from './bill.ts';
+import { openReplaceSheet } from './replace-sheet.ts';
+
+const BOARDS = [
+  { size: 52, label: '52钉', note: '迷你' },
+  { size: 78, label: '78钉', note: '小型' },
+  { size: 104, label: '104钉', note: '标准' },
+  { size: 120, label: '120钉', note: '大号' },
+];
+
+const ANCHORS: [AnchorPos, string][] = [
+  ['tl', '左上'],
+  ['tc', '上中'],
+  ['tr', '右上'],
+  ['mid', '中心'],
+];
+
+/** The last choice holds until the app ends. */
+const placement = { boardSize: 104, anchorPos: 'mid' as AnchorPos };
+
+const patternToBead = (): PixelData | null =>
+  editor.currentPixelData?.gridW ? editor.currentPixelData : null;
+
+/** Between a finished pattern and its beading: what it takes, and what of that is there. */
+export function openBeadConfirm(): void {
+  if (!patternToBead()) {
+    myToast('请先生成像素稿');
+    return;
+  }
+  openLayer('bcPage');
+  refresh();
+  byId('bcPlan', HTMLElement).scrollTo(0, 0);
+}
+
+function closeBeadConfirm(): void {
+  closeLayer('bcReplaceMask');
+  closeLayer('bcPage');
+}
+
+export function exitBeadConfirm(): void {
+  closeBeadConfirm();
+  const isFromPhoto = beadingRun.__bdFromPhoto;
+  beadingRun.__bdFromPhoto = false;
+  if (isFromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
+  else services.exitEditorToHome?.(false);
+}
+
+function refresh(): void {
+  const pattern = patternToBead();
+  if (!pattern) return;
+  const reading = readDepot();
+  const warehouse = activeWarehouse(reading.store);
+  const stock = (beadId: string) => (warehouse ? onHand(warehouse, beadId) : 0);
+  const plan = buildBeadPlan(pattern.colorMap, stock);
+  const replace = (row: PlanRow) => openReplaceSheet(row, stock, refresh);
+  showStockState(plan);
+  render(planPage(pattern, plan, reading, replace), byId('bcPlan', HTMLElement));
+  drawThumbnail(pattern);
+}
+
+function showStockState({ short }: BeadPlan): void {
+  const state = byId('bcState', HTMLElement);
+  state.textContent = short.length ? `缺 ${short.length} 色` : '库存足';
+  state.className = short.length ? 'tag miss' : 'tag ok';
+}
+
+function planPage(
+  pattern: PixelData,
+  plan: BeadPlan,
+  reading: DepotReading,
+  replace: (row: PlanRow) => void,
+): TemplateResult {
+  const { store } = reading;
+  const name = activeWarehouse(store)?.name || '主仓库';
+  return html`
+    ${troubleNotice(reading)}
+    <section class="card now">
+      <canvas id="bcThumb"></canvas>
+      <div>
+        <span class="soft">当前图纸</span><b class="num">${pattern.gridW}×${pattern.gridH} 格</b>
+        <button class="warehouse-line" @click=${chooseWarehouse}>
+          <i class="ico ico-box"></i><span>仓库 · ${name}</span> ›
+        </button>
+      </div>
+      ${planFigures(plan)}
+    </section>
+    ${billSection(plan, replace)}
+    ${adviceSection(plan, store.thresholds.replenishBatch, () => record(plan))}
+    ${unmappedSection(plan)}
+    <p class="soft">确认用料后可「保存」图纸，或点「开始拼豆」进入拼豆视图</p>
+    <h2 class="section">选择豆板</h2>
+    <div class="options num">
+      ${BOARDS.map(({ size, label, note }) => option(size === placement.boardSize, { boardSize: size }, label, note))}
+    </div>
+    <h2 class="section">起始锚点</h2>
+    <div class="options">
+      ${ANCHORS.map(([anchorPos, label]) => option(anchorPos === placement.anchorPos, { anchorPos }, label))}
+    </div>`;
+}
+
+function option(isOn: boolean, choice: Partial<typeof placement>, label: string, note = ''): TemplateResult {
+  const choose = () => {
+    Object.assign(placement, choice);
+    refresh();
+  };
+  return html`
+    <button class=${isOn ? 'option on' : 'option'} aria-pressed=${isOn} @click=${choose}>
+      ${label}${note && html`<small>${note}</small>`}
+    </button>`;
+}
+
+const THUMB_SIDE = 88;
+/** Below this many layout pixels a cell, beads are drawn as squares. */
+const SMALLEST_BEAD = 2.5;
+
+function drawThumbnail(pattern: PixelData): void {
+  const thumb = byId('bcThumb', HTMLCanvasElement);
+  const context = thumb.getContext('2d');
+  if (!context) return;
+  const side = THUMB_SIDE / Math.max(pattern.gridW, pattern.gridH);
+  const cellSize = Math.ceil(side * devicePixelRatio);
+  Object.assign(thumb, { width: pattern.gridW * cellSize, height: pattern.gridH * cellSize });
+  drawBeads(
+    context,
+    { ...pattern, cellSize },
+    { highlight: null, showGrid: false, areRound: side >= SMALLEST_BEAD },
+  );
+}
+
+function chooseWarehouse(): void {
+  const { store } = readDepot();
+  const warehouses = Object.values(store.warehouses);
+  if (warehouses.length < 2) {
+    myToast('当前只有这一个仓库，可在「豆仓」里新建');
+    return;
+  }
+  actionSheet(
+    warehouses.map(({ id, name }) => ({
+      label: id === store.activeWh ? `${name}（当前）` : name,
+      run: () => {
+        if (id === store.activeWh) return;
+        if (!switchWarehouse(id)) myToast('保存失败');
+        refresh();
+      },
+    })),
+  );
+}
+
+function record({ short }: BeadPlan): void {
+  const isStored = recordShortages(short.map(({ bead, gap }) => ({ id: bead.id, qty: gap })));
+  myToast(isStored ? `已记入 ${short.length} 色，可在豆仓查看` : '记入失败');
+}
+
+function startGuide(): void {
+  if (!patternToBead()) {
+    myToast('数据未就绪，请重新生成');
+    return;
+  }
+  closeBeadConfirm();
+  services.openBeadingPage?.(placement);
+}
+
+export function startPlan(): void {
+  onPress('bcBack', exitBeadConfirm);
+  onPress('bcSave', () => saveDrawing());
+  onPress('bcStart', startGuide);
+  closeOnTapBeside('bcReplaceMask');
+}
