@@ -1,5 +1,7 @@
 import { exitBeadingPage } from './beading/guide.ts';
 import { _bdCloseSheetIfAny } from './beading/sheets.ts';
+import { closeBooking } from './depot/booking/booking.ts';
+import { exitBeadConfirm } from './depot/plan/plan.ts';
 import { hideMyDrawingsPage } from './drawings/page.ts';
 import { exitEditorToHome } from './fullscreen/leave.ts';
 import { __gdHandleBack } from './home/tutorial/tutorial.ts';
@@ -18,6 +20,9 @@ export const PAGES: readonly Page[] = [
   { id: 'colorPickerOverlay' },
   { id: 'mergeDialog', isUnderBar: true },
   { back: __pcHandleBack },
+  { id: 'btActMask' }, // also over the plan
+  { id: 'bcReplaceMask' },
+  { id: 'bcPage', close: exitBeadConfirm },
   { id: 'bdSummary' },
   { id: 'bdSettingsPage' },
   { back: _bdCloseSheetIfAny },
@@ -26,6 +31,15 @@ export const PAGES: readonly Page[] = [
   { id: 'phPickMask' },
   { id: 'phEditCol', close: phEditClose },
   { id: 'photoPage', close: closePhotoPage, isUnderBar: true, afterBack: () => exitEditorToHome() },
+  { id: 'btConfirmMask' },
+  { id: 'btPromptMask' },
+  { id: 'btPickerMask' },
+  { id: 'btRpMask' },
+  { id: 'btBreakMask' },
+  { id: 'btEditMask' },
+  { id: 'btOutPage', close: closeBooking },
+  { id: 'btInPage', close: closeBooking },
+  { id: 'btPage', isUnderBar: true },
   { back: __gdHandleBack },
   { id: 'ccAssignMask', close: closeCcAssign },
   { id: 'colorCheckPage', close: () => closeColorCheck(true) },

@@ -1,4 +1,4 @@
-import { type BeadingOptions, beadingRun } from '../canvas/beading-run.ts';
+import { type BeadingOptions, beadingRun, leaveBeading } from '../canvas/beading-run.ts';
 import { editor, getCurrentPixelData } from '../canvas/state.ts';
 import { onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
@@ -51,14 +51,10 @@ function closeBeadingPage(): void {
   stopClock();
 }
 
-/** The way back to where the user came from. */
 export function exitBeadingPage(): void {
   keepProgress();
   closeBeadingPage();
-  const fromPhoto = beadingRun.__bdFromPhoto;
-  beadingRun.__bdFromPhoto = false;
-  if (fromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
-  else services.exitEditorToHome?.(false);
+  leaveBeading();
 }
 
 function _bdMirror(): void {

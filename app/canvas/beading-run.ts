@@ -65,3 +65,11 @@ export function startBeading(): void {
   if (services.openBeadConfirm) services.openBeadConfirm();
   else services.openBeadingPage?.();
 }
+
+/** The way back from the beads or their plan: to the photo page when it led here, else to the clean home. */
+export function leaveBeading(): void {
+  const isFromPhoto = beadingRun.__bdFromPhoto;
+  beadingRun.__bdFromPhoto = false;
+  if (isFromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
+  else services.exitEditorToHome?.(false);
+}

@@ -89,7 +89,7 @@ test('the plan leads from a photo to its beads, with one colour replaced and the
   press('#phCalcBtn');
   const missing = () => [
     find('#bcState').textContent,
-    ...findAll('.bom .line:has(.btn) b').map((code) => code.textContent),
+    ...findAll('#bcPlan .line:has(.btn) b').map((code) => code.textContent),
   ];
   expect(missing()).toEqual(['缺 3 色', 'A5', 'A14', 'T1']);
 

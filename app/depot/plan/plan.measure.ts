@@ -1,6 +1,6 @@
+import { editor } from '../../canvas/state.ts';
 import { countBead } from '../../pattern/counts.ts';
 import { BRAND_PALETTES } from '../../pattern/palettes.ts';
-import { editor } from '../../pattern/state.ts';
 import type { ColorMap } from '../../pattern/types.ts';
 import { byId } from '../../shell/dom.ts';
 import { closeLayer } from '../../shell/layers.ts';

@@ -1,8 +1,8 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { type AnchorPos, beadingRun } from '../../pattern/beading-run.ts';
+import { type AnchorPos, leaveBeading } from '../../canvas/beading-run.ts';
+import { editor } from '../../canvas/state.ts';
+import { saveDrawing } from '../../drawings/store.ts';
 import { drawBeads } from '../../pattern/draw-pattern.ts';
-import { saveDrawing } from '../../pattern/drawings/store.ts';
-import { editor } from '../../pattern/state.ts';
 import type { PixelData } from '../../pattern/types.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -60,10 +60,7 @@ function closeBeadConfirm(): void {
 
 export function exitBeadConfirm(): void {
   closeBeadConfirm();
-  const isFromPhoto = beadingRun.__bdFromPhoto;
-  beadingRun.__bdFromPhoto = false;
-  if (isFromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
-  else services.exitEditorToHome?.(false);
+  leaveBeading();
 }
 
 function refresh(): void {
@@ -182,6 +179,7 @@ function startGuide(): void {
 }
 
 export function startPlan(): void {
+  services.openBeadConfirm = openBeadConfirm;
   onPress('bcBack', exitBeadConfirm);
   onPress('bcSave', () => saveDrawing());
   onPress('bcStart', startGuide);

@@ -1,8 +1,6 @@
 import { html, render } from 'lit-html';
-import { showRecolouring } from '../../pattern/editor/canvas.ts';
+import { edit } from '../../canvas/edit.ts';
 import { recolour } from '../../pattern/merge.ts';
-import { editor } from '../../pattern/state.ts';
-import { saveSnapshot } from '../../pattern/undo.ts';
 import { beadColor, byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -63,13 +61,11 @@ export function openReplaceSheet(
 
 /** Gives the pattern's beads of one colour another bead. The stock stays as it is. */
 function replaceBead({ hex, need }: PlanRow, { code, hex: newHex }: DepotBead): void {
-  const pattern = editor.currentPixelData;
-  if (!pattern?.colorMap.has(hex)) return;
-  // Patterns from elsewhere may write the same colour in small letters.
-  const taken = [...pattern.colorMap.values()].find((other) => isSameColour(other.hex, newHex));
-  saveSnapshot();
-  recolour(pattern, hex, taken && taken.hex !== hex ? taken : { name: code, hex: newHex });
-  showRecolouring();
+  edit((pattern) => {
+    // Patterns from elsewhere may write the same colour in small letters.
+    const taken = [...pattern.colorMap.values()].find((other) => isSameColour(other.hex, newHex));
+    recolour(pattern, hex, taken && taken.hex !== hex ? taken : { name: code, hex: newHex });
+  });
   myToast(`已替换 ${need} 颗为 ${code}`);
 }
 

@@ -1,6 +1,8 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { beadColor, byId } from '../../shell/dom.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { openLayer } from '../../shell/layers.ts';
+import { services } from '../../shell/services.ts';
+import { openBooking } from '../booking/booking.ts';
 import { activeWarehouse, type DepotReading, readDepot, shortagesOf } from '../store.ts';
 import { troubleNotice } from '../trouble.ts';
 import { openBeadMenu } from './bead-menu.ts';
@@ -22,7 +24,7 @@ export function openBeanDepot(): void {
   openLayer('btPage');
 }
 
-export function refreshDepot(): void {
+function refreshDepot(): void {
   render(stockPage(readDepot()), byId('btStock', HTMLElement));
 }
 
@@ -121,5 +123,8 @@ const jar = (item: StockItem) => html`
   </div>`;
 
 export function startStock(): void {
+  services.openBeanDepot = openBeanDepot;
+  onPress('btInBtn', () => openBooking('in', refreshDepot));
+  onPress('btOutBtn', () => openBooking('out', refreshDepot));
   bindWarehouseMenu(byId('btStock', HTMLElement), showWholeWarehouse);
 }
