@@ -1,17 +1,17 @@
 import { exitBeadingPage } from './beading/guide.ts';
-import { _bdCloseSheetIfAny } from './beading/sheets.ts';
+import { closeSheetIfAny } from './beading/sheets.ts';
 import { closeBooking } from './depot/booking/booking.ts';
 import { exitBeadConfirm } from './depot/plan/plan.ts';
 import { hideMyDrawingsPage } from './drawings/page.ts';
 import { exitEditorToHome } from './fullscreen/leave.ts';
-import { __gdHandleBack } from './home/tutorial/tutorial.ts';
+import { stepTutorialBack } from './home/tutorial/tutorial.ts';
 import { closePhotoPage } from './photo/photo.ts';
 import { phEditClose } from './photo/preview-edit.ts';
-import { __pcHandleBack } from './projector/control/page.ts';
+import { stepProjectorBack } from './projector/control/page.ts';
 import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { closeCcAssign } from './recognition/colour-check/assign.ts';
 import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
-import { __rfHandleBack } from './recognition/read-fail/read-fail.ts';
+import { stepReadFailBack } from './recognition/read-fail/read-fail.ts';
 import { closeBpSrcPage } from './recognition/source/source.ts';
 import type { Page } from './shell/back-router.ts';
 
@@ -19,13 +19,13 @@ import type { Page } from './shell/back-router.ts';
 export const PAGES: readonly Page[] = [
   { id: 'colorPickerOverlay' },
   { id: 'mergeDialog', isUnderBar: true },
-  { back: __pcHandleBack },
+  { back: stepProjectorBack },
   { id: 'btActMask' }, // also over the plan
   { id: 'bcReplaceMask' },
   { id: 'bcPage', close: exitBeadConfirm },
   { id: 'bdSummary' },
   { id: 'bdSettingsPage' },
-  { back: _bdCloseSheetIfAny },
+  { back: closeSheetIfAny },
   { id: 'bdPage', close: exitBeadingPage },
   { id: 'loadingOverlay', close() {} }, // what runs now can't be broken off; leaving the app would lose it
   { id: 'phPickMask' },
@@ -40,10 +40,10 @@ export const PAGES: readonly Page[] = [
   { id: 'btOutPage', close: closeBooking },
   { id: 'btInPage', close: closeBooking },
   { id: 'btPage', isUnderBar: true },
-  { back: __gdHandleBack },
+  { back: stepTutorialBack },
   { id: 'ccAssignMask', close: closeCcAssign },
   { id: 'colorCheckPage', close: () => closeColorCheck(true) },
-  { id: 'readFailPage', back: __rfHandleBack, isUnderBar: true },
+  { id: 'readFailPage', back: stepReadFailBack, isUnderBar: true },
   { id: 'checkGridPage', close: leaveCheckGrid },
   { id: 'bpSrcPage', close: closeBpSrcPage, isUnderBar: true },
   { id: 'myDrawingsPage', close: hideMyDrawingsPage },

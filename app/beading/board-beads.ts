@@ -32,7 +32,7 @@ const MOST_CELLS_ZOOMING = 1500;
 const SMALLEST_BEAD = 2.5;
 
 /** The lit version of a colour. */
-function _bdVivid(hex: string): string {
+function vivid(hex: string): string {
   const channels = hexToRgb(hex).map((value) => Math.round((value - 128) * 1.3 + 128));
   return `#${channels.map((value) => Math.min(Math.max(value, 0), 255).toString(16).padStart(2, '0')).join('')}`;
 }
@@ -40,7 +40,7 @@ function _bdVivid(hex: string): string {
 export const DARK_INK = '#1f2328';
 
 /** The colour of text that reads on a bead. */
-export const _bdTextColor = (hex: string): string => (luma(...hexToRgb(hex)) > 150 ? DARK_INK : '#ffffff');
+export const inkOn = (hex: string): string => (luma(...hexToRgb(hex)) > 150 ? DARK_INK : '#ffffff');
 
 /**
  * Where the board's cells lie on the surface, in whole device pixels: they keep their distances while the board moves,
@@ -192,7 +192,7 @@ function drawCells(
 function paintBead(context: Context, hex: string, side: number, style: BeadStyle): void {
   const lit = hex === style.currentHex;
   const dimmed = style.currentHex !== null && !lit;
-  const color = lit ? _bdVivid(hex) : hex;
+  const color = lit ? vivid(hex) : hex;
   context.globalAlpha = dimmed ? DIMMED : 1;
   if (style.squares) {
     context.fillStyle = color;

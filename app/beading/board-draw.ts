@@ -1,5 +1,5 @@
 import { BeadLayer, cellRaster, GROUND, isCrowded, type Surface } from './board-beads.ts';
-import { _bdBlocks, _bdVisibleBounds, type Area, boxArea, PAD, RULER, rulerStep } from './board-geometry.ts';
+import { type Area, blocksOf, boxArea, PAD, RULER, rulerStep, visibleBounds } from './board-geometry.ts';
 import { LabelLayer, whatIsWritten } from './board-labels.ts';
 import type { BeadingGuide, DraggedBox } from './session.ts';
 import { SpriteSheet } from './sprites.ts';
@@ -28,17 +28,17 @@ export class BoardPainter {
 
   draw(surface: Surface, bd: BeadingGuide, settings: BoardSettings, zooming: boolean): void {
     const { context, width, height, ratio } = surface;
-    const visible = _bdVisibleBounds(bd, width, height);
+    const visible = visibleBounds(bd, width, height);
     const written = whatIsWritten(bd, isCrowded(surface, bd, zooming));
     this.beads.draw(surface, bd, settings.hlStroke, written, zooming);
 
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
-    if (bd.block.on) _bdDrawBlocks(context, bd);
-    if (bd.guide.on) _bdDrawGuides(context, bd);
+    if (bd.block.on) drawBlocks(context, bd);
+    if (bd.guide.on) drawGuideLines(context, bd);
     this.drawMarks(surface, bd, visible);
-    if (bd.box) _bdDrawBox(context, bd, bd.box);
+    if (bd.box) drawBox(context, bd, bd.box);
     if (written.lit) this.labels.draw(surface, bd, written, zooming);
-    _bdDrawRulers(surface, bd);
+    drawRulers(surface, bd);
     if (settings.centerCross) drawCross(surface, bd.scale);
   }
 
@@ -86,14 +86,14 @@ export function drawCompared(
   context.drawImage(picture, (width - w) / 2, (height - h) / 2, w, h);
 }
 
-function _bdDrawBlocks(context: Context, bd: BeadingGuide): void {
+function drawBlocks(context: Context, bd: BeadingGuide): void {
   const { active, done } = bd.block;
   const { scale: cp } = bd;
   context.textAlign = 'left';
   context.textBaseline = 'top';
   context.font = `700 ${clamp(2 * cp, 10, 18)}px sans-serif`;
   context.lineJoin = 'round';
-  _bdBlocks(bd).order.forEach(({ x0, y0, x1, y1 }, position) => {
+  blocksOf(bd).order.forEach(({ x0, y0, x1, y1 }, position) => {
     const [x, y] = [(bd.ox + x0) * cp + bd.panX, (bd.oy + y0) * cp + bd.panY];
     const [w, h] = [(x1 - x0) * cp, (y1 - y0) * cp];
     const picked = position === active;
@@ -124,7 +124,7 @@ function guideLine(boundary: number, { solid, dash }: BeadingGuide['guide']): 's
   return boundary % dash === 0 ? 'dashed' : null;
 }
 
-function _bdDrawGuides(context: Context, bd: BeadingGuide): void {
+function drawGuideLines(context: Context, bd: BeadingGuide): void {
   const { scale: cp, guide } = bd;
   const x = (column: number) => (bd.ox + column) * cp + bd.panX;
   const y = (row: number) => (bd.oy + row) * cp + bd.panY;
@@ -156,7 +156,7 @@ function paintTick(context: Context, _key: string, side: number): void {
   context.stroke();
 }
 
-function _bdDrawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
+function drawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
   const { x0, y0, x1, y1 } = boxArea(box);
   const { scale: cp } = bd;
   context.strokeStyle = '#2563eb';
@@ -174,7 +174,7 @@ function _bdDrawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
 type Bar = [x: number, y: number, width: number, height: number];
 
 /** The pegs' numbers along all four sides. A side that has left the screen leaves its ruler at the screen's edge. */
-function _bdDrawRulers({ context, width, height }: Surface, bd: BeadingGuide): void {
+function drawRulers({ context, width, height }: Surface, bd: BeadingGuide): void {
   const { scale: cp, board, panX, panY } = bd;
   context.font = '10px ui-monospace, Menlo, monospace';
   context.textAlign = 'center';

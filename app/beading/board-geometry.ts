@@ -38,7 +38,7 @@ export function fitView(board: number, width: number, height: number) {
 }
 
 /** The pattern's cells on a screen of this size. */
-export function _bdVisibleBounds(bd: BeadingGuide, width: number, height: number): Area {
+export function visibleBounds(bd: BeadingGuide, width: number, height: number): Area {
   return {
     x0: Math.max(0, Math.floor(-bd.panX / bd.scale - bd.ox)),
     y0: Math.max(0, Math.floor(-bd.panY / bd.scale - bd.oy)),
@@ -48,7 +48,7 @@ export function _bdVisibleBounds(bd: BeadingGuide, width: number, height: number
 }
 
 /** The pattern's cell under a point of the screen; null outside the pattern. */
-export function _bdGridAt(bd: BeadingGuide, sx: number, sy: number): Cell | null {
+export function cellUnder(bd: BeadingGuide, sx: number, sy: number): Cell | null {
   const [x, y] = cellAt(bd, sx, sy);
   return x >= 0 && x < bd.gw && y >= 0 && y < bd.gh ? [x, y] : null;
 }
@@ -65,7 +65,7 @@ const cellAt = (bd: BeadingGuide, sx: number, sy: number): Cell => [
 ];
 
 /** The pattern's blocks in the order in which they are beaded; a block's place in it is its number. */
-export function _bdBlocks({ gw, gh, block }: BeadingGuide) {
+export function blocksOf({ gw, gh, block }: BeadingGuide) {
   const { bw, bh, dir } = block;
   const cols = Math.max(1, Math.ceil(gw / bw));
   const rows = Math.max(1, Math.ceil(gh / bh));
@@ -80,8 +80,8 @@ export function _bdBlocks({ gw, gh, block }: BeadingGuide) {
 }
 
 /** The selected block while blocks are on. */
-export const _bdActiveBounds = (bd: BeadingGuide): Area | null =>
-  (bd.block.on && _bdBlocks(bd).order[bd.block.active]) || null;
+export const activeBounds = (bd: BeadingGuide): Area | null =>
+  (bd.block.on && blocksOf(bd).order[bd.block.active]) || null;
 
 export const isInside = (area: Area, x: number, y: number): boolean =>
   x >= area.x0 && x < area.x1 && y >= area.y0 && y < area.y1;
@@ -105,7 +105,7 @@ export const boxArea = ({ x0, y0, x1, y1 }: DraggedBox): Area => ({
  * Turns the pattern left to right with all that is marked on it. The rows are shared with the neighbours, which so see
  * it turned too. The blocks stay where they are: what was marked in one moves to the opposite one of its row.
  */
-export function _bdMirrorGeometry(bd: BeadingGuide): void {
+export function mirrorGeometry(bd: BeadingGuide): void {
   for (const row of bd.hexGrid) row.reverse();
   bd.mark.set = new Set(
     [...bd.mark.set].map((cell) => {
@@ -113,7 +113,7 @@ export function _bdMirrorGeometry(bd: BeadingGuide): void {
       return cell - x + (bd.gw - 1 - x);
     }),
   );
-  const { order, cols } = _bdBlocks(bd);
+  const { order, cols } = blocksOf(bd);
   const opposite = (position: number) => position - (position % cols) + (cols - 1 - (position % cols));
   const exists = (position: number) => position >= 0 && position < order.length;
   bd.block.done = new Set([...bd.block.done].filter(exists).map(opposite));
@@ -135,7 +135,7 @@ export function countBeads(
   visible: Area,
   report: (x: number, y: number, number: number) => void,
 ): void {
-  const counted = _bdActiveBounds(bd) ?? { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh };
+  const counted = activeBounds(bd) ?? { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh };
   const shown = overlap(visible, counted);
   const count = (x: number, y: number, counters: Map<string, number>) => {
     const hex = bd.hexGrid[y][x];

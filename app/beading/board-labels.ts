@@ -1,4 +1,4 @@
-import { _bdTextColor, cellRaster, DARK_INK, type Surface, type Written } from './board-beads.ts';
+import { cellRaster, DARK_INK, inkOn, type Surface, type Written } from './board-beads.ts';
 import { type Area, countBeads, overlap } from './board-geometry.ts';
 import type { BeadingGuide } from './session.ts';
 import { MovingLayer, SpriteSheet } from './sprites.ts';
@@ -53,7 +53,7 @@ export class LabelLayer {
 function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[] {
   const labels: CellLabel[] = [];
   const numbered = new Set<number>();
-  const inks = new Map(bd.list.map(({ hex }) => [hex, _bdTextColor(hex)]));
+  const inks = new Map(bd.list.map(({ hex }) => [hex, inkOn(hex)]));
   // White would be lost on a tick.
   const ink = (x: number, y: number) =>
     bd.mark.set.has(y * bd.gw + x) ? DARK_INK : inks.get(bd.hexGrid[y][x] ?? '');

@@ -5,8 +5,8 @@ import { pictureSize } from '../shell/picture.ts';
 import type { Surface } from './board-beads.ts';
 import { BoardPainter, drawCompared } from './board-draw.ts';
 import { fitView } from './board-geometry.ts';
-import { _bd } from './session.ts';
-import { _bdSet } from './settings.ts';
+import { guideState } from './session.ts';
+import { guideSettings } from './settings.ts';
 
 const painter = new BoardPainter();
 
@@ -20,21 +20,21 @@ function surface(): Surface | null {
 }
 
 /** Draws the board as it stands. Called at once after every change of what it shows; `zooming` while fingers zoom. */
-export function _bdRender(zooming = false): void {
+export function renderBoard(zooming = false): void {
   const target = surface();
   if (!target) return;
   const { sourceImage } = editor;
-  if (_bd.compare && sourceImage) drawCompared(target, sourceImage, pictureSize(sourceImage));
-  else painter.draw(target, _bd, _bdSet, zooming);
+  if (guideState.compare && sourceImage) drawCompared(target, sourceImage, pictureSize(sourceImage));
+  else painter.draw(target, guideState, guideSettings, zooming);
 }
 
 /** Shows the whole board. */
-export function _bdFit(): void {
+export function fitBoard(): void {
   const target = surface();
   if (!target) return;
-  Object.assign(_bd, fitView(_bd.board, target.width, target.height));
-  _bd.fitScale = _bd.scale;
-  _bdRender();
+  Object.assign(guideState, fitView(guideState.board, target.width, target.height));
+  guideState.fitScale = guideState.scale;
+  renderBoard();
 }
 
 /** Gives the surface as many pixels as the screen has there. */
@@ -50,6 +50,6 @@ export function startBoard(): void {
   window.addEventListener('resize', () => {
     if (!isLayerOpen('bdPage')) return;
     sizeBoard();
-    _bdRender();
+    renderBoard();
   });
 }

@@ -2,11 +2,11 @@ import type { BeadingGuide } from './session.ts';
 
 type Timer = BeadingGuide['timer'];
 
-export const _bdTimerSecs = ({ acc, startTs, running }: Timer): number =>
+export const timerSeconds = ({ acc, startTs, running }: Timer): number =>
   Math.floor(acc + (running ? (Date.now() - startTs) / 1000 : 0));
 
 /** Minutes go on past 99, without hours. */
-export function _bdFmt(seconds: number): string {
+export function formatTime(seconds: number): string {
   const two = (value: number) => String(value).padStart(2, '0');
   return `${two(Math.floor(seconds / 60))}:${two(seconds % 60)}`;
 }

@@ -1,4 +1,4 @@
-import { _bdTimerSecs } from './clock.ts';
+import { timerSeconds } from './clock.ts';
 import type { BeadingGuide } from './session.ts';
 
 /** How many beads there are, how many lie in colours marked done, and that as a percentage. */
@@ -9,19 +9,19 @@ export function colorProgress({ list, done }: BeadingGuide) {
   return { total, beaded, percent: total ? Math.round((beaded / total) * 100) : 0 };
 }
 
-export const _bdAllDone = ({ list, done }: BeadingGuide): boolean =>
+export const allDone = ({ list, done }: BeadingGuide): boolean =>
   list.length > 0 && list.every(({ hex }) => done.has(hex));
 
 /** Whether anything has been beaded yet, or the clock has run. */
 export const isBegun = ({ done, mark, block, timer }: BeadingGuide): boolean =>
-  done.size + mark.set.size + block.done.size + _bdTimerSecs(timer) > 0;
+  done.size + mark.set.size + block.done.size + timerSeconds(timer) > 0;
 
 /** The next colour in the order of beading; null when all are done. */
 export const firstUndone = ({ list, done }: BeadingGuide): string | null =>
   list.find(({ hex }) => !done.has(hex))?.hex ?? null;
 
 /** From all lit, a step counts from the first colour. */
-export function _bdStepColor(bd: BeadingGuide, direction: 1 | -1): void {
+export function stepColour(bd: BeadingGuide, direction: 1 | -1): void {
   const { length } = bd.list;
   if (!length) return;
   const at = Math.max(
@@ -44,7 +44,7 @@ export function moveColor({ list }: BeadingGuide, from: number, by: 1 | -1): voi
 }
 
 /** Forgets all progress; the view and its aids stay as they are. */
-export function _bdRestart(bd: BeadingGuide): void {
+export function restartGuide(bd: BeadingGuide): void {
   bd.done.clear();
   bd.mark.set.clear();
   bd.block.done.clear();

@@ -25,11 +25,11 @@ function openGuide(): void {
 /** Where a cell of the pattern lies on the screen. */
 function cell(x: number, y: number): [number, number] {
   const { left, top } = find('#bdCanvas').getBoundingClientRect();
-  const { panX, panY, scale, ox, oy } = session._bd;
+  const { panX, panY, scale, ox, oy } = session.guideState;
   return [left + panX + (ox + x + 0.5) * scale, top + panY + (oy + y + 0.5) * scale];
 }
 
-const marks = () => [...session._bd.mark.set].sort((a, b) => a - b);
+const marks = () => [...session.guideState.mark.set].sort((a, b) => a - b);
 const chooseMarking = (row: number) => {
   press('#bdMarkBtn');
   press(`#bdSheetMark .row:nth-child(${row})`);
@@ -38,7 +38,7 @@ const chooseMarking = (row: number) => {
 beforeEach(async () => {
   localStorage.clear();
   openGuide();
-  await eventually(() => expect(session._bd.fitScale).toBeGreaterThan(1));
+  await eventually(() => expect(session.guideState.fitScale).toBeGreaterThan(1));
 });
 
 test('the colours are beaded one after the other, in the order that the user gives them', () => {
@@ -64,36 +64,36 @@ test('the colours are beaded one after the other, in the order that the user giv
   press('#bdDone');
   press('#bdDone');
   expect([text('#bdCode'), text('#bdDone')]).toEqual(['全部', '结束拼豆']);
-  session._bd.timer.acc = 725;
+  session.guideState.timer.acc = 725;
   press('#bdDone');
   expect(text('#bdSumText')).toBe('共 3 色 · 100 颗 · 用时 12:05 · 0 处标记');
 });
 
 test('fingers tick single beads, boxes, and one colour as far as it can be seen', async () => {
   chooseMarking(1);
-  const { panX } = session._bd;
+  const { panX } = session.guideState;
   const [x, y] = cell(2, 1);
   await touch([[x, y]], [[x + 6, y]]);
-  expect(session._bd.panX).toBe(panX); // a trembling finger leaves the board where it is
+  expect(session.guideState.panX).toBe(panX); // a trembling finger leaves the board where it is
   await touch([cell(3, 1)]);
   await touch([cell(3, 1)]);
-  session._bd.compare = true;
+  session.guideState.compare = true;
   await touch([cell(4, 1)]); // unseen under the source picture
-  session._bd.compare = false;
+  session.guideState.compare = false;
   expect(marks()).toEqual([12]);
 
   chooseMarking(3);
   await touch([cell(8, 8)], [cell(9, 9)], [cell(20, 20)]);
   expect(marks()).toEqual([12, 88, 89, 98, 99]);
 
-  session._bd.mark.set.clear();
+  session.guideState.mark.set.clear();
   chooseMarking(2);
   const { left, right } = find('#bdCanvas').getBoundingClientRect();
-  session._bd.panX -= cell(3, 0)[0] - left;
+  session.guideState.panX -= cell(3, 0)[0] - left;
   await touch([cell(5, 4)]);
   expect(marks()).toHaveLength(30);
-  session._bd.mark.set.clear();
-  session._bd.panX += right - cell(6, 0)[0];
+  session.guideState.mark.set.clear();
+  session.guideState.panX += right - cell(6, 0)[0];
   await touch([cell(5, 4)]);
   expect(marks()).toHaveLength(20);
 });
@@ -101,9 +101,9 @@ test('fingers tick single beads, boxes, and one colour as far as it can be seen'
 test('two fingers zoom the board within limits, also while it is locked for one', async () => {
   press('#bdMoreBtn');
   press('#bdMoreLock');
-  const { fitScale, panX } = session._bd;
+  const { fitScale, panX } = session.guideState;
   await touch([cell(2, 2)], [cell(6, 2)], [cell(8, 2)]);
-  expect(session._bd.panX).toBe(panX);
+  expect(session.guideState.panX).toBe(panX);
 
   const [x, y] = cell(5, 5);
   await touch(
@@ -116,7 +116,7 @@ test('two fingers zoom the board within limits, also while it is locked for one'
       [x + 40, y],
     ],
   );
-  expect(session._bd.scale / fitScale).toBeCloseTo(2, 1);
+  expect(session.guideState.scale / fitScale).toBeCloseTo(2, 1);
   expect(cell(5, 5)[0]).toBeCloseTo(x, 0);
   for (let again = 0; again < 4; again++) {
     await touch(
@@ -130,13 +130,13 @@ test('two fingers zoom the board within limits, also while it is locked for one'
       ],
     );
   }
-  expect(session._bd.scale / fitScale).toBeCloseTo(16);
+  expect(session.guideState.scale / fitScale).toBeCloseTo(16);
 });
 
 test('the back key closes what lies on top and then leads back to the photo page', () => {
   const reopened = vi.fn();
   services.reopenPhotoPage = reopened;
-  beadingRun.__bdFromPhoto = true;
+  beadingRun.bdFromPhoto = true;
   press('#bdMoreBtn');
   press('#bdSheetMore .row:nth-child(6)');
   expect(find('#bdSettingsPage').className).toContain('active');
@@ -149,7 +149,7 @@ test('the back key closes what lies on top and then leads back to the photo page
     expect(isOpen()).toEqual(left);
   }
   expect(reopened).toHaveBeenCalledOnce();
-  expect(beadingRun.__bdFromPhoto).toBe(false);
+  expect(beadingRun.bdFromPhoto).toBe(false);
 });
 
 test('after the set time of work the guide asks to rest the eyes, and again after the next', () => {
@@ -173,9 +173,9 @@ test('a page reloaded in the middle of the work loses no tick', async () => {
   app.location.reload();
   await reloaded;
   await eventually(() => press('#myDrawingsGrid .work'));
-  const { _bd } = await eventually(async () => {
+  const { guideState } = await eventually(async () => {
     expect(find('#bdPage').className).toContain('active');
     return load<typeof import('./session.ts')>('/app/beading/session.ts');
   });
-  expect([..._bd.mark.set]).toEqual([24]);
+  expect([...guideState.mark.set]).toEqual([24]);
 });

@@ -1,8 +1,8 @@
 import { editor } from '../canvas/state.ts';
 import { BRAND_PALETTES } from '../pattern/palettes.ts';
 import { services } from '../shell/services.ts';
-import { _bdRender, boardCanvas } from './board.ts';
-import { _bd } from './session.ts';
+import { boardCanvas, renderBoard } from './board.ts';
+import { guideState } from './session.ts';
 
 const SIDE = 200;
 const FRAMES = 60;
@@ -25,28 +25,28 @@ export async function measure(): Promise<Frames[]> {
   );
   editor.currentPixelData = { pixelColors, colorMap: new Map(), gridW: SIDE, gridH: SIDE, cellSize: 4 };
   services.openBeadingPage?.({ boardSize: 104 });
-  while (_bd.fitScale === 1) await nextFrame();
-  for (let cell = 0; cell < SIDE * SIDE; cell += 3) _bd.mark.set.add(cell);
-  _bd.currentHex = _bd.list[0].hex;
+  while (guideState.fitScale === 1) await nextFrame();
+  for (let cell = 0; cell < SIDE * SIDE; cell += 3) guideState.mark.set.add(cell);
+  guideState.currentHex = guideState.list[0].hex;
 
   const pan = (name: string, scale: number) => {
-    Object.assign(_bd, { scale, panX: -20 * scale, panY: -20 * scale });
+    Object.assign(guideState, { scale, panX: -20 * scale, panY: -20 * scale });
     return run(name, () => {
-      _bd.panX -= 3.3;
-      _bd.panY -= 2.1;
+      guideState.panX -= 3.3;
+      guideState.panY -= 2.1;
     });
   };
   const results = [
-    await pan('pan, whole board', _bd.fitScale),
+    await pan('pan, whole board', guideState.fitScale),
     await pan('pan, beads at 7 px', 7),
     await pan('pan, codes at 14 px', 14),
   ];
-  _bd.countMode = 1;
-  _bd.currentHex = null;
+  guideState.countMode = 1;
+  guideState.currentHex = null;
   results.push(await pan('pan, numbers at 9 px', 9));
-  Object.assign(_bd, { scale: _bd.fitScale, panX: 0, panY: 0 });
+  Object.assign(guideState, { scale: guideState.fitScale, panX: 0, panY: 0 });
   const grow = () => {
-    _bd.scale *= 1.045;
+    guideState.scale *= 1.045;
   };
   results.push(await run('pinch, 3.5 to 50 px', grow, true));
   return results;
@@ -61,7 +61,7 @@ async function run(name: string, move: () => void, zooming = false): Promise<Fra
     await nextFrame();
     const started = performance.now();
     move();
-    _bdRender(zooming);
+    renderBoard(zooming);
     // Browsers draw later: reading a pixel waits for it.
     context.getImageData(0, 0, 1, 1);
     times.push(performance.now() - started);

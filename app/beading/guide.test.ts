@@ -2,15 +2,15 @@ import { expect, test } from 'vitest';
 import type { AnchorPos } from '../canvas/beading-run.ts';
 import type { BeadCell, PixelData } from '../pattern/types.ts';
 import {
-  _bdActiveBounds,
-  _bdBlocks,
-  _bdMirrorGeometry,
+  activeBounds,
+  blocksOf,
   countBeads,
   fitView,
+  mirrorGeometry,
   placePattern,
   rulerStep,
 } from './board-geometry.ts';
-import { _bdFmt } from './clock.ts';
+import { formatTime } from './clock.ts';
 import { finishColor, moveColor } from './flow.ts';
 import { applyProgress, collectProgress, createGuide, createSession } from './session.ts';
 
@@ -57,7 +57,7 @@ test('the board fits the screen with a little air, and rulers keep their labels 
 
 test('blocks are numbered in walking order and keep their marks in the mirror', () => {
   const bd = emptyGuide(60, 45);
-  expect(_bdBlocks(bd).order.slice(0, 4)).toEqual([
+  expect(blocksOf(bd).order.slice(0, 4)).toEqual([
     { x0: 0, y0: 0, x1: 26, y1: 26 },
     { x0: 26, y0: 0, x1: 52, y1: 26 },
     { x0: 52, y0: 0, x1: 60, y1: 26 },
@@ -65,12 +65,12 @@ test('blocks are numbered in walking order and keep their marks in the mirror', 
   ]);
   bd.block.done.add(0);
   bd.block.active = 5;
-  _bdMirrorGeometry(bd);
+  mirrorGeometry(bd);
   expect([[...bd.block.done], bd.block.active]).toEqual([[2], 3]);
-  _bdMirrorGeometry(bd);
+  mirrorGeometry(bd);
   expect([[...bd.block.done], bd.block.active]).toEqual([[0], 5]);
   bd.block.dir = 'right';
-  expect([_bdBlocks(bd).order[0].x0, _bdBlocks(bd).order[5].x0]).toEqual([52, 0]);
+  expect([blocksOf(bd).order[0].x0, blocksOf(bd).order[5].x0]).toEqual([52, 0]);
 });
 
 test.each<[hex: string | null, block: boolean, mode: 1 | 2, numbers: string]>([
@@ -92,7 +92,7 @@ test.each<[hex: string | null, block: boolean, mode: 1 | 2, numbers: string]>([
 test('a saved progress comes back on the same beads, also from a mirrored view', () => {
   const bd = guideOn('AAAB', 'AC..');
   expect(bd.list.map(({ name }) => name)).toEqual(['A1', 'B2', '#0000CC']);
-  _bdMirrorGeometry(bd);
+  mirrorGeometry(bd);
   bd.mark.set.add(1);
   bd.currentHex = COLORS.A.hex;
   finishColor(bd);
@@ -106,9 +106,9 @@ test('a saved progress comes back on the same beads, also from a mirrored view',
   expect(again.hexGrid).toEqual(bd.hexGrid);
   expect(again.currentHex).toBe(COLORS.B.hex);
   expect([...again.mark.set]).toEqual([1]);
-  expect(_bdActiveBounds(again)).toEqual({ x0: 2, y0: 0, x1: 4, y1: 2 });
+  expect(activeBounds(again)).toEqual({ x0: 2, y0: 0, x1: 4, y1: 2 });
   expect(again.timer).toEqual({ acc: 65, startTs: 0, running: false });
-  _bdMirrorGeometry(again);
+  mirrorGeometry(again);
   expect([...again.mark.set]).toEqual([2]);
 });
 
@@ -122,5 +122,5 @@ test('the next colour is the first of the list that is not done, however the lis
 });
 
 test('the clock counts minutes past the hour', () => {
-  expect([425, 3725, 6005].map(_bdFmt)).toEqual(['07:05', '62:05', '100:05']);
+  expect([425, 3725, 6005].map(formatTime)).toEqual(['07:05', '62:05', '100:05']);
 });

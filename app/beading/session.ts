@@ -1,8 +1,8 @@
 import type { BeadingOptions, BeadingProgress, BeadingSession } from '../canvas/beading-run.ts';
 import { byCount, countBead } from '../pattern/counts.ts';
 import type { ColorEntry, PixelData } from '../pattern/types.ts';
-import { _bdMirrorGeometry, placePattern } from './board-geometry.ts';
-import { _bdTimerSecs } from './clock.ts';
+import { mirrorGeometry, placePattern } from './board-geometry.ts';
+import { timerSeconds } from './clock.ts';
 import { firstUndone } from './flow.ts';
 
 export type MarkMode = 'off' | 'single' | 'region' | 'box';
@@ -143,7 +143,7 @@ export function collectProgress(bd: BeadingGuide): BeadingProgress {
     savedAt: Date.now(),
     colorDone: flags(bd.done),
     markedCells: flags([...mark.set].map(markKey)),
-    timerSec: _bdTimerSecs(bd.timer),
+    timerSec: timerSeconds(bd.timer),
     blockOn: block.on,
     blockW: block.bw,
     blockH: block.bh,
@@ -159,7 +159,7 @@ export function collectProgress(bd: BeadingGuide): BeadingProgress {
 /** Puts a saved progress back into a guide that has just been created. */
 export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void {
   // First, while nothing is marked: the saved marks and blocks are those of the mirrored view.
-  if (progress.mirrored) _bdMirrorGeometry(bd);
+  if (progress.mirrored) mirrorGeometry(bd);
   bd.done = new Set(Object.keys(progress.colorDone).filter((hex) => bd.cmap.has(hex)));
   for (const key of Object.keys(progress.markedCells)) {
     const [x, y] = key.split(',').map(Number);
@@ -180,7 +180,7 @@ export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void
 }
 
 /** The guide's state; between two openings that of the last one, at first of an empty pattern. */
-export let _bd = createGuide({
+export let guideState = createGuide({
   pixelGrid: [],
   colorMap: new Map(),
   gridW: 0,
@@ -190,5 +190,5 @@ export let _bd = createGuide({
 });
 
 export function beginGuide(session: BeadingSession): void {
-  _bd = createGuide(session);
+  guideState = createGuide(session);
 }

@@ -3,36 +3,38 @@ import { switchRow } from '../shell/controls.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
-import { _bdRender } from './board.ts';
+import { renderBoard } from './board.ts';
 import { numberRow } from './number-row.ts';
-import { _bdLoadSettings, _bdSaveSettings, _bdSet, MOST_REST_SEC, MOST_WORK_MIN } from './settings.ts';
+import { guideSettings, loadGuideSettings, MOST_REST_SEC, MOST_WORK_MIN, saveSettings } from './settings.ts';
 
 let reminder: ReturnType<typeof setTimeout> | undefined;
 
 /** Starts a new period of work, after which the user is asked to rest their eyes. */
-function _bdStartEye(): void {
-  _bdStopEye();
-  if (!_bdSet.eyeOn || !isLayerOpen('bdPage')) return;
+function startEyeTimer(): void {
+  stopEyeTimer();
+  if (!guideSettings.eyeOn || !isLayerOpen('bdPage')) return;
   reminder = setTimeout(() => {
-    alert(`已连续拼豆 ${_bdSet.eyeWorkMin} 分钟，请休息 ${_bdSet.eyeRestSec} 秒，眺望远方放松眼睛～`);
-    _bdStartEye();
-  }, _bdSet.eyeWorkMin * 60_000);
+    alert(
+      `已连续拼豆 ${guideSettings.eyeWorkMin} 分钟，请休息 ${guideSettings.eyeRestSec} 秒，眺望远方放松眼睛～`,
+    );
+    startEyeTimer();
+  }, guideSettings.eyeWorkMin * 60_000);
 }
 
-export function _bdStopEye(): void {
+export function stopEyeTimer(): void {
   clearTimeout(reminder);
 }
 
-function change(edit: Partial<typeof _bdSet>): void {
-  Object.assign(_bdSet, edit);
-  _bdSaveSettings();
+function change(edit: Partial<typeof guideSettings>): void {
+  Object.assign(guideSettings, edit);
+  saveSettings();
   showSettings();
-  if ('eyeOn' in edit || 'eyeWorkMin' in edit || 'eyeRestSec' in edit) _bdStartEye();
-  else _bdRender();
+  if ('eyeOn' in edit || 'eyeWorkMin' in edit || 'eyeRestSec' in edit) startEyeTimer();
+  else renderBoard();
 }
 
 function showSettings(): void {
-  const { hlStroke, centerCross, eyeOn, eyeWorkMin, eyeRestSec } = _bdSet;
+  const { hlStroke, centerCross, eyeOn, eyeWorkMin, eyeRestSec } = guideSettings;
   const content = html`
     <h2 class="section">图纸显示</h2>
     <div class="list">
@@ -62,8 +64,8 @@ export function openSettings(): void {
 
 /** Takes the stored settings; the guide is open already, so the reminder starts with them. */
 export function loadSettings(): void {
-  _bdLoadSettings();
-  _bdStartEye();
+  loadGuideSettings();
+  startEyeTimer();
 }
 
 export function startSettingsPage(): void {

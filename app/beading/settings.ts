@@ -29,12 +29,12 @@ const settings = v.object({
 });
 
 /** What the user has chosen for every beading. */
-export const _bdSet = v.parse(settings, {});
+export const guideSettings = v.parse(settings, {});
 
-export function _bdLoadSettings(): void {
-  Object.assign(_bdSet, readRecord(SETTINGS_KEY, settings) ?? v.parse(settings, {}));
+export function loadGuideSettings(): void {
+  Object.assign(guideSettings, readRecord(SETTINGS_KEY, settings) ?? v.parse(settings, {}));
 }
 
-export function _bdSaveSettings(): void {
-  writeRecord(SETTINGS_KEY, _bdSet);
+export function saveSettings(): void {
+  writeRecord(SETTINGS_KEY, guideSettings);
 }

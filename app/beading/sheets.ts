@@ -3,13 +3,13 @@ import type { ColorEntry } from '../pattern/types.ts';
 import { beadColor, byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../shell/layers.ts';
-import { _bdUpdateUI, showClock } from './bars.ts';
-import { _bdFit, _bdRender } from './board.ts';
-import { _bdRestart, colorProgress, moveColor, toggle } from './flow.ts';
+import { showClock, updateBars } from './bars.ts';
+import { fitBoard, renderBoard } from './board.ts';
+import { colorProgress, moveColor, restartGuide, toggle } from './flow.ts';
 import { saveProgress } from './save.ts';
-import { _bd, type BeadingGuide } from './session.ts';
+import { type BeadingGuide, guideState } from './session.ts';
 import { openSettings } from './settings-page.ts';
-import { _bdShowSummary } from './summary.ts';
+import { showSummary } from './summary.ts';
 import { blockSheet, guideLinesSheet, markSheet, type SheetActions } from './tool-sheets.ts';
 
 const SHEETS = {
@@ -28,13 +28,13 @@ const actions: SheetActions = { change, close: closeBdSheet };
 /** Every change of the guide takes this road: the board, the bars and the open sheet follow. */
 export function change(edit: () => void): void {
   edit();
-  _bdRender();
-  _bdUpdateUI();
+  renderBoard();
+  updateBars();
   showSheet();
 }
 
 function showSheet(): void {
-  if (openSheet) render(SHEETS[openSheet](_bd, actions), byId(openSheet, HTMLElement));
+  if (openSheet) render(SHEETS[openSheet](guideState, actions), byId(openSheet, HTMLElement));
 }
 
 export function openBdSheet(id: SheetId): void {
@@ -50,7 +50,7 @@ export function closeBdSheet(): void {
   closeLayer('bdMask');
 }
 
-export function _bdCloseSheetIfAny(): boolean {
+export function closeSheetIfAny(): boolean {
   if (!isLayerOpen('bdMask')) return false;
   closeBdSheet();
   return true;
@@ -110,14 +110,14 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
     <h2>更多</h2>
     <div class="body"><div>
       ${item('ico-aim', '回到中心', () => {
-        _bdFit();
+        fitBoard();
         myToast('已回到中心');
       })}
       ${item('ico-save', '保存当前图纸状态', saveProgress)}
       ${item('ico-rotate', '重来（清空进度/标记/计时）', restart)}
       ${item('ico-move', bd.locked ? '解锁画布' : '锁定画布', () => change(() => (bd.locked = !bd.locked)), 'bdMoreLock')}
       ${item('ico-check', '提前结束拼豆', () => {
-        if (confirm('提前结束拼豆？将展示完成摘要')) _bdShowSummary();
+        if (confirm('提前结束拼豆？将展示完成摘要')) showSummary();
       })}
       ${item('ico-gear', '设置', openSettings)}
       ${item('ico-book', '帮助', () => alert(HELP))}
@@ -127,7 +127,7 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
 
 function restart(): void {
   if (!confirm('清空全部进度、标记与计时？')) return;
-  change(() => _bdRestart(_bd));
+  change(() => restartGuide(guideState));
   showClock();
 }
 

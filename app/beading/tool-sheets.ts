@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { dots, switchRow } from '../shell/controls.ts';
-import { _bdBlocks } from './board-geometry.ts';
+import { blocksOf } from './board-geometry.ts';
 import { toggle } from './flow.ts';
 import { numberRow } from './number-row.ts';
 import type { BeadingGuide, MarkMode } from './session.ts';
@@ -87,7 +87,7 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
 /** The blocks to pick from and to tick off. */
 function blockNumbers(bd: BeadingGuide, change: SheetActions['change']): TemplateResult {
   const { block } = bd;
-  const { cols, rows, order } = _bdBlocks(bd);
+  const { cols, rows, order } = blocksOf(bd);
   const pick = (position: number) => change(() => (block.active = position === block.active ? -1 : position));
   const finish = () => {
     if (block.active < 0) alert('请先选择一个块');

@@ -53,11 +53,11 @@ export interface BeadingOptions {
 
 /** What the guide, its neighbours on either side and the drawings hand each other. */
 export const beadingRun = {
-  __beadingSession: null as BeadingSession | null,
+  beadingSession: null as BeadingSession | null,
   /** The drawing that this run is saved in; null until its first save. */
-  __bdDrawingTs: null as string | null,
+  bdDrawingTs: null as string | null,
   /** The way back leads to the photo page. */
-  __bdFromPhoto: false,
+  bdFromPhoto: false,
 };
 
 /** From a finished pattern to its beads: by way of the consumption page, where there is one. */
@@ -68,8 +68,8 @@ export function startBeading(): void {
 
 /** The way back from the beads or their plan: to the photo page when it led here, else to the clean home. */
 export function leaveBeading(): void {
-  const isFromPhoto = beadingRun.__bdFromPhoto;
-  beadingRun.__bdFromPhoto = false;
+  const isFromPhoto = beadingRun.bdFromPhoto;
+  beadingRun.bdFromPhoto = false;
   if (isFromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
   else services.exitEditorToHome?.(false);
 }

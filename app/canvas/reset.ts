@@ -14,10 +14,10 @@ export function forgetPattern(): void {
 }
 
 /** Before a new creation: forgets the last one, whichever screens it went through. */
-export function __resetPhotoSession(): void {
+export function resetPhotoSession(): void {
   forgetPattern();
   Object.assign(editor, { sourceImage: null, lastFilterData: null, calliState: null });
   Object.assign(patternCanvas(), { width: 0, height: 0 });
-  beadingRun.__beadingSession = null;
+  beadingRun.beadingSession = null;
   services.resetRecognition?.();
 }

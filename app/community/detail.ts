@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { GATEWAY } from '../shell/cloud.ts';
-import { __pcFetchTimeout } from '../shell/http.ts';
+import { fetchWithTimeout } from '../shell/http.ts';
 
 const text = v.fallback(v.optional(v.string()), undefined);
 const count = v.fallback(v.optional(v.number()), undefined);
@@ -23,10 +23,10 @@ export type CommunityItem = v.InferOutput<typeof CommunityItem>;
 const DetailReply = v.object({ code: v.literal(0), data: CommunityItem });
 
 /** What the library knows of a pattern; null when it has none under this id or can't be reached. */
-export async function __cmlFetchDetail(id: string): Promise<CommunityItem | null> {
+export async function fetchPatternDetail(id: string): Promise<CommunityItem | null> {
   try {
     const body = JSON.stringify({ action: 'community', op: 'detail', id });
-    const reply = await __pcFetchTimeout(GATEWAY, 12_000, { method: 'POST', body });
+    const reply = await fetchWithTimeout(GATEWAY, 12_000, { method: 'POST', body });
     return v.parse(DetailReply, await reply.json()).data;
   } catch {
     return null;

@@ -16,18 +16,18 @@ const CELL = 16;
 
 /** Saves how far a beading has come: the first time as a new drawing, then into the same. */
 export function saveBeadingState(progress: BeadingProgress): void {
-  const session = beadingRun.__beadingSession;
+  const session = beadingRun.beadingSession;
   if (!USE_FILE_STORAGE || !session) {
     myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
     return;
   }
   const pattern = unmirroredPattern(session, progress.mirrored);
-  const isFirst = beadingRun.__bdDrawingTs === null;
+  const isFirst = beadingRun.bdDrawingTs === null;
   // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
-  beadingRun.__bdDrawingTs ??= addDrawing(pattern);
-  if (!beadingRun.__bdDrawingTs) return;
+  beadingRun.bdDrawingTs ??= addDrawing(pattern);
+  if (!beadingRun.bdDrawingTs) return;
   try {
-    saveProgress(beadingRun.__bdDrawingTs, session, pattern, progress);
+    saveProgress(beadingRun.bdDrawingTs, session, pattern, progress);
     myToast(isFirst ? '✅ 已保存，图纸标记为「拼豆中」' : '✅ 拼豆进度已更新');
   } catch (error) {
     console.warn('[drawings]', error);

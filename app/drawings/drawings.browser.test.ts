@@ -68,11 +68,11 @@ beforeEach(async () => {
 const ACTS = {
   'saving progress': saveFromGuide,
   'saving progress over damaged metadata': async () => {
-    await phone('saveMeta', `meta_${beadingRun.__bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
+    await phone('saveMeta', `meta_${beadingRun.bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
     saveFromGuide();
   },
   'saving the canvas': () => void store.saveDrawing(),
-  deleting: () => store.deleteDrawing(store.drawingName(beadingRun.__bdDrawingTs ?? '')),
+  deleting: () => store.deleteDrawing(store.drawingName(beadingRun.bdDrawingTs ?? '')),
 };
 
 // A drawing with a minute of beading is there, then something fails: what is said, how many drawings are left,
@@ -91,10 +91,10 @@ test.each<[act: keyof typeof ACTS, failing: string[], said: string, drawings: nu
 ])(
   '%s with %j failing loses nothing, and the next save is whole',
   async (act, failing, said, drawings, seconds) => {
-    const bd = guide._bd;
+    const bd = guide.guideState;
     bd.timer.acc = 60;
     saveFromGuide();
-    const ts = beadingRun.__bdDrawingTs;
+    const ts = beadingRun.bdDrawingTs;
     const kept = async () => JSON.parse((await phone('loadMeta', `meta_${ts}.json`)).data);
 
     bd.timer.acc = 90;
@@ -130,7 +130,7 @@ test('a first save that fails half way is mended by the next, in the same drawin
   saveFromGuide();
   const { list } = await phone('listDrawings');
   expect(list).toHaveLength(1);
-  expect(store.restoreDrawingMeta(beadingRun.__bdDrawingTs ?? '')?.pixelData?.gridW).toBe(3);
+  expect(store.restoreDrawingMeta(beadingRun.bdDrawingTs ?? '')?.pixelData?.gridW).toBe(3);
 });
 
 test('a beading left in the mirror opens from its card as it was left, and goes on in its drawing', async () => {
@@ -138,7 +138,7 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
   expect((await phone('listDrawings')).list).toEqual([]); // nothing was beaded
   openGuide();
   press('#bdMirrorBtn');
-  guide._bd.mark.set.add(0);
+  guide.guideState.mark.set.add(0);
   app.__appHandleBack?.();
   Object.assign(editor, { currentPixelData: null });
   services.showMyDrawingsPage?.();
@@ -146,8 +146,12 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
   press('#myDrawingsPageGrid .work');
   await eventually(() => expect(find('#bdPage').className).toContain('active'));
 
-  expect(guide._bd.hexGrid[0]).toEqual([BLUE.hex, RED.hex, RED.hex]);
-  expect([guide._bd.mirrored, [...guide._bd.mark.set], guide._bd.board]).toEqual([true, [0], 52]);
+  expect(guide.guideState.hexGrid[0]).toEqual([BLUE.hex, RED.hex, RED.hex]);
+  expect([guide.guideState.mirrored, [...guide.guideState.mark.set], guide.guideState.board]).toEqual([
+    true,
+    [0],
+    52,
+  ]);
   expect(editor.currentPixelData?.pixelColors[0][0]).toEqual(RED);
   saveFromGuide();
   expect((await phone('listDrawings')).list).toHaveLength(1);

@@ -52,7 +52,7 @@ function searchAll(red: number, green: number, blue: number): PaletteEntry {
   let best = editor.activePalette[0];
   let distance = Number.POSITIVE_INFINITY;
   for (const entry of editor.activePalette) {
-    const difference = ciede2000(lab, entry._lab);
+    const difference = ciede2000(lab, entry.lab);
     if (difference < distance) [best, distance] = [entry, difference];
   }
   return best;

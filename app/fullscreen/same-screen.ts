@@ -47,7 +47,7 @@ function bindCalligraphySettings(): void {
 }
 
 /** Takes the calligraphy page's settings over, before the full screen opens with them. */
-function __auxCfSyncFromEditor(): void {
+function auxCfSyncFromEditor(): void {
   for (const [id, originalId] of CALLIGRAPHY_SETTINGS) {
     const [control, original] = [findControl(id), findControl(originalId)];
     if (control && original) copySetting(original, control);
@@ -64,7 +64,7 @@ function bindSwatches(row: HTMLElement): void {
 }
 
 export function startSameScreen(): void {
-  services.__auxCfSyncFromEditor = __auxCfSyncFromEditor;
+  services.auxCfSyncFromEditor = auxCfSyncFromEditor;
   for (const [button, twin] of Object.entries(TWINS)) onPress(button, () => byId(twin, HTMLElement).click());
   onPress('auxBackBtn', exitPerlerMode);
   onPress('auxPanBtn', () => setBodyState('aux-pan', !inBodyState('aux-pan')));

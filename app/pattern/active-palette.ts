@@ -23,10 +23,10 @@ function greedySelectColors(pool: readonly PaletteEntry[], count: number): Palet
   const selection = [pool[0]];
   const nearestChosen = pool.map(() => Number.POSITIVE_INFINITY);
   while (selection.length < count) {
-    const newest = selection[selection.length - 1]._lab;
+    const newest = selection[selection.length - 1].lab;
     let farthest = 0;
     pool.forEach((entry, position) => {
-      nearestChosen[position] = Math.min(nearestChosen[position], squaredDistance(entry._lab, newest));
+      nearestChosen[position] = Math.min(nearestChosen[position], squaredDistance(entry.lab, newest));
       if (nearestChosen[position] > nearestChosen[farthest]) farthest = position;
     });
     selection.push(pool[farthest]);
@@ -54,13 +54,13 @@ function extendPalette(colors: PaletteEntry[], size: number, brand: readonly Pal
     list = list.flatMap((entry, position) => {
       const next = list[position + 1];
       if (!next || missing === 0) return [entry];
-      const middle = entry._lab.map((value, axis) => (value + next._lab[axis]) / 2) as unknown as Lab;
+      const middle = entry.lab.map((value, axis) => (value + next.lab[axis]) / 2) as unknown as Lab;
       const [red, green, blue] = labToRgb(middle);
       const hex = rgbToHex(red, green, blue);
       if (known.has(hex)) return [entry];
       known.add(hex);
       missing--;
-      return [entry, { name: `${findInPool(red, green, blue, brand).name}*`, hex, _lab: middle }];
+      return [entry, { name: `${findInPool(red, green, blue, brand).name}*`, hex, lab: middle }];
     });
   }
   return list;

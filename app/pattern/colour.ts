@@ -28,7 +28,7 @@ export function nearestIn(pool: readonly PaletteEntry[]): Match {
       Math.abs(lightness(byLightness[at]) - wanted[0]) > distance * MOST_LIGHTNESS_WEIGHT;
     const consider = (at: number) => {
       const candidate = byLightness[at];
-      const difference = ciede2000(wanted, candidate.entry._lab);
+      const difference = ciede2000(wanted, candidate.entry.lab);
       if (difference < distance || (difference === distance && candidate.position < best.position)) {
         best = candidate;
         distance = difference;
@@ -54,7 +54,7 @@ export function nearestIn(pool: readonly PaletteEntry[]): Match {
 }
 
 type Placed = { entry: PaletteEntry; position: number };
-const lightness = (placed: Placed): number => placed.entry._lab[0];
+const lightness = (placed: Placed): number => placed.entry.lab[0];
 
 function firstAtLeast(sorted: Placed[], wanted: number): number {
   let low = 0;

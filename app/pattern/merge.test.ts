@@ -12,7 +12,7 @@ function pattern(beads: string): PixelData {
   const row = [...beads].map((name) => {
     const hex = grey(name);
     const capital = grey(name.toUpperCase());
-    return hex === capital ? { name, hex } : { name, hex, _lab: rgbToLab(...hexToRgb(capital)) };
+    return hex === capital ? { name, hex } : { name, hex, lab: rgbToLab(...hexToRgb(capital)) };
   });
   for (const bead of row) countBead(colorMap, bead);
   return { pixelColors: [row], colorMap, gridW: row.length, gridH: 1, cellSize: 14 };

@@ -2,7 +2,7 @@ import { ciede2000, hexToRgb, type Lab, rgbToLab } from '../../lane/colour/lab.t
 import { markCell } from './edit.ts';
 import type { BeadCell, ColorEntry, ColorMap, PixelData } from './types.ts';
 
-const labOf = ({ _lab, hex }: ColorEntry): Lab => _lab ?? rgbToLab(...hexToRgb(hex));
+const labOf = ({ lab, hex }: ColorEntry): Lab => lab ?? rgbToLab(...hexToRgb(hex));
 
 /** The colour nearest to `from`; of equally near ones the first that entered the pattern. */
 export function nearestOther(colorMap: ColorMap, from: ColorEntry): ColorEntry | null {

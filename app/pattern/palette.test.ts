@@ -54,7 +54,7 @@ test('the quick search finds what a search through the whole palette finds', () 
       const [red, green, blue] = [channel(), channel(), channel()];
       const lab = rgbToLab(red, green, blue);
       const plain = pool.reduce((best, entry) =>
-        ciede2000(lab, entry._lab) < ciede2000(lab, best._lab) ? entry : best,
+        ciede2000(lab, entry.lab) < ciede2000(lab, best.lab) ? entry : best,
       );
       expect(nearest(red, green, blue)).toBe(plain);
     }

@@ -7,7 +7,7 @@ export type { Brand };
 const withLab = ({ name, hex }: BeadColour): PaletteEntry => ({
   name,
   hex,
-  _lab: rgbToLab(...hexToRgb(hex)),
+  lab: rgbToLab(...hexToRgb(hex)),
 });
 
 export const BRAND_PALETTES: Record<Brand, PaletteEntry[]> = {

@@ -7,11 +7,11 @@ export interface BeadCell {
   readonly name: string;
   /** "#RRGGBB": the colour's key in colour maps, highlights, merges and beading steps. */
   readonly hex: string;
-  readonly _lab?: Lab;
+  readonly lab?: Lab;
 }
 
 export interface PaletteEntry extends BeadCell {
-  readonly _lab: Lab;
+  readonly lab: Lab;
 }
 
 export interface ColorEntry extends BeadCell {

@@ -3,7 +3,7 @@ import { beadingRun, startBeading } from '../canvas/beading-run.ts';
 import { openColorPicker } from '../canvas/colour-picker.ts';
 import { readThreshold } from '../canvas/merge-dialog.ts';
 import { mergeAllBelowThreshold, mergeColors } from '../canvas/recolour.ts';
-import { __resetPhotoSession } from '../canvas/reset.ts';
+import { resetPhotoSession } from '../canvas/reset.ts';
 import { editor } from '../canvas/state.ts';
 import { askFiles } from '../drawings/files.ts';
 import { loadSavedDrawings, saveDrawing } from '../drawings/store.ts';
@@ -22,7 +22,7 @@ import { phEditClose, startPreviewEdit } from './preview-edit.ts';
 
 /** Starts a new pattern. */
 function openPhotoPage(): void {
-  __resetPhotoSession();
+  resetPhotoSession();
   reopenPhotoPage();
   document.querySelector('#photoPage .scroll')?.scrollTo(0, 0);
 }
@@ -130,7 +130,7 @@ function calculate(): void {
     return;
   }
   closePhotoPage();
-  beadingRun.__bdFromPhoto = true;
+  beadingRun.bdFromPhoto = true;
   startBeading();
 }
 

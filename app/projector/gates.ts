@@ -14,12 +14,12 @@ const RESUMING = '恢复上次连接…';
 const CONNECTION_FAILED = '连接投影失败：确认投影已开机且与手机同 Wi-Fi';
 
 /** Who waits for a code to be read: the control page, or a creative mode on its way to the full screen. Never both. */
-let _pendProjOpen = false;
-let __auxPendingProceed: (() => void) | null = null;
+let isProjectionPending = false;
+let pendingProceed: (() => void) | null = null;
 
 function stopWaiting(): void {
-  _pendProjOpen = false;
-  __auxPendingProceed = null;
+  isProjectionPending = false;
+  pendingProceed = null;
 }
 
 const activate = (timeout: number): Promise<boolean> =>
@@ -40,8 +40,8 @@ function scan(): void {
 let entering = false;
 
 /** The beading guide's way to the control page. */
-export async function __bdEnterSameScreen(): Promise<void> {
-  if (!beadingRun.__beadingSession) {
+export async function bdEnterSameScreen(): Promise<void> {
+  if (!beadingRun.beadingSession) {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
   }
@@ -62,18 +62,18 @@ export async function __bdEnterSameScreen(): Promise<void> {
     myToast('上次连接已失效，请扫码连接');
   }
   stopWaiting();
-  _pendProjOpen = true;
+  isProjectionPending = true;
   scan();
 }
 
 /** Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. */
-export async function __auxSameScreenGate(proceed: () => void): Promise<void> {
+export async function auxSameScreenGate(proceed: () => void): Promise<void> {
   if ((await resumeConnection()) || !window.ActivatorBridge) {
     proceed();
     return;
   }
   stopWaiting();
-  __auxPendingProceed = proceed;
+  pendingProceed = proceed;
   scan();
 }
 
@@ -94,7 +94,7 @@ export async function __onReconnectScan(raw: string): Promise<void> {
   const { notifyUrl, frameUrl, token } = readCode(code);
   if (!notifyUrl || !frameUrl) {
     if (code.startsWith('zq://activate')) myToast('投影码缺少连接地址，请确认投影端已连上 WiFi');
-    else if (_pendProjOpen) myToast(CONNECTION_FAILED);
+    else if (isProjectionPending) myToast(CONNECTION_FAILED);
     else myToast('这不是投影仪连接码，请扫投影仪开机后显示的二维码');
     stopWaiting();
     return;
@@ -102,10 +102,10 @@ export async function __onReconnectScan(raw: string): Promise<void> {
   storeToken(token);
   initProjection(notifyUrl, frameUrl);
 
-  const general = !_pendProjOpen;
+  const general = !isProjectionPending;
   if (general) myToast('正在连接投影仪…');
   const connected = await activate(SCAN_TIMEOUT_MS);
-  const [openPage, proceed] = [_pendProjOpen, __auxPendingProceed];
+  const [openPage, proceed] = [isProjectionPending, pendingProceed];
   stopWaiting();
   if (connected) {
     if (openPage) openProjectorControlPage();
@@ -119,13 +119,13 @@ export async function __onReconnectScan(raw: string): Promise<void> {
 }
 
 export function __onScanCancel(): void {
-  if (_pendProjOpen || __auxPendingProceed) myToast('已取消扫码');
+  if (isProjectionPending || pendingProceed) myToast('已取消扫码');
   stopWaiting();
 }
 
 export function startProjectorGates(): void {
-  services.__bdEnterSameScreen = __bdEnterSameScreen;
-  services.__auxSameScreenGate = __auxSameScreenGate;
+  services.bdEnterSameScreen = bdEnterSameScreen;
+  services.auxSameScreenGate = auxSameScreenGate;
   answerNative('__onReconnectScan', (text) => void __onReconnectScan(text));
   answerNative('__onScanCancel', __onScanCancel);
 }

@@ -2,9 +2,9 @@ import { createSession } from '../beading/session.ts';
 import { beadingRun } from '../canvas/beading-run.ts';
 import { editor } from '../canvas/state.ts';
 import { openProjectorControlPage } from './control/page.ts';
-import { _G, S } from './control/projection.ts';
+import { projected, S } from './control/projection.ts';
 import { FRAME_H, FRAME_W } from './frame/geometry.ts';
-import { _renderFrame } from './frame/render.ts';
+import { renderFrame } from './frame/render.ts';
 import { jpegText } from './jpeg.ts';
 import { storeBases, storeToken } from './records.ts';
 
@@ -22,7 +22,7 @@ export async function measure() {
   const pixelColors = Array.from({ length: SIDE }, (_, y) =>
     Array.from({ length: SIDE }, (_, x) => palette[(x * 7 + y * 13) % palette.length]),
   );
-  beadingRun.__beadingSession = createSession(
+  beadingRun.beadingSession = createSession(
     { pixelColors, colorMap: new Map(), gridW: SIDE, gridH: SIDE, cellSize: 1 },
     {},
   );
@@ -45,7 +45,7 @@ async function drawingTimes() {
     }
     return times.sort((one, other) => one - other)[7];
   };
-  const draw = () => _renderFrame(context, S, _G);
+  const draw = () => renderFrame(context, S, projected);
   const send = () => {
     draw();
     return jpegText(canvas, 0.8);

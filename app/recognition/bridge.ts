@@ -17,7 +17,7 @@ export function markRecognitionTiming(mark: TimingMark): void {
 }
 
 /** Whether the phone itself will read the chart. Changes the wording only: the shell chooses the road. */
-export function __recOnDevice(): boolean {
+export function readsOnDevice(): boolean {
   try {
     return window.RecognizeBridge?.isOnDeviceReady?.() === true;
   } catch {

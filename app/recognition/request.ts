@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { byId } from '../shell/dom.ts';
 import { hideLoading, setLoadingBar, setLoadingText, showLoading } from '../shell/loading.ts';
 import { answerNative } from '../shell/native.ts';
-import { __recOnDevice, markRecognitionTiming } from './bridge.ts';
+import { markRecognitionTiming, readsOnDevice } from './bridge.ts';
 import { advanceBar, BAR_START, STEPS, stepOf } from './progress.ts';
 import { recognition } from './session.ts';
 import { type RecognitionProgress, type RecognitionResult, readAnswer } from './types.ts';
@@ -24,9 +24,9 @@ export function readChartFromAlbum(onAnswer: OnAnswer): void {
 
 /** Reads the chart at a file address. The shell decides whether the phone or the cloud does it. */
 function cloudRecognizeWithUri(uri: string, onAnswer: OnAnswer): void {
-  const isOnDevice = __recOnDevice();
+  const isOnDevice = readsOnDevice();
   showLoading(isOnDevice ? '本机识别启动中…' : '正在上传图片…');
-  __recTimeline.reset();
+  timeline.reset();
   startBar(isOnDevice);
   recognition.lastRecognizeUri = uri;
 
@@ -61,7 +61,7 @@ function startBar(isOnDevice: boolean): void {
 }
 
 function showProgress(progress: RecognitionProgress): void {
-  __recTimeline.stage(progress);
+  timeline.stage(progress);
   const { stage, done, total = 0 } = progress;
   if (stage === 'read' && total > 0) setLoadingText(`逐格读码 ${done}/${total}`);
   else if (stage === 'fallback') setLoadingText('本地未拿下，转云端识别…');
@@ -70,7 +70,7 @@ function showProgress(progress: RecognitionProgress): void {
 let reached = -1;
 
 /** The steps of the reading under the bar. It never goes back: stages may be reported late or twice. */
-const __recTimeline = {
+const timeline = {
   reset(): void {
     reached = -1;
     render(null, byId('loadingSteps', HTMLElement));

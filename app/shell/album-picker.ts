@@ -4,48 +4,48 @@ import { answerNative } from './native.ts';
 type OnPicked = (uri: string | null) => void;
 
 /** One pick is under way at a time: whoever asks next takes it over, and the earlier caller hears nothing. */
-let _apCb: OnPicked | null = null;
+let onPickedFile: OnPicked | null = null;
 
-function _apFinish(uri: string | null): void {
-  const onPicked = _apCb;
-  _apCb = null;
+function finishPicking(uri: string | null): void {
+  const onPicked = onPickedFile;
+  onPickedFile = null;
   onPicked?.(uri);
 }
 
-function _apFail(message: string): void {
+function failPicking(message: string): void {
   alert(message);
-  _apFinish(null);
+  finishPicking(null);
 }
 
 function openAlbumPicker(onPicked: OnPicked): void {
-  _apCb = onPicked;
+  onPickedFile = onPicked;
   const album = window.AlbumBridge;
-  if (!album) _apFail('当前环境不支持相册选择');
-  else if (album.hasPermission()) _apUseSystemPicker();
+  if (!album) failPicking('当前环境不支持相册选择');
+  else if (album.hasPermission()) useSystemPicker();
   else album.requestPermission('__apPerm');
 }
 
 function __apPerm(granted: boolean): void {
-  if (granted) _apUseSystemPicker();
-  else _apFail('未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试');
+  if (granted) useSystemPicker();
+  else failPicking('未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试');
 }
 
-function _apUseSystemPicker(): void {
+function useSystemPicker(): void {
   if (window.RecognizePick) window.RecognizePick.pickImage('__apSysPick');
-  else _apFail('当前环境不支持系统选图');
+  else failPicking('当前环境不支持系统选图');
 }
 
 /** The album's own addresses can't be read by the page, so the shell first copies the picture for the app. */
 function __apSysPick(uri: string | null): void {
   window.RecognizeBridge?.markRecognitionTiming?.('albumJs');
   if (uri && window.AlbumBridge) window.AlbumBridge.cacheImage(uri, '__apCache');
-  else _apFinish(null);
+  else finishPicking(null);
 }
 
 function __apCache(fileUri: string | null | undefined): void {
   window.RecognizeBridge?.markRecognitionTiming?.('albumCachedJs');
-  if (fileUri) _apFinish(fileUri);
-  else _apFail('图片加载失败，请换一张试试');
+  if (fileUri) finishPicking(fileUri);
+  else failPicking('图片加载失败，请换一张试试');
 }
 
 /**
@@ -54,7 +54,7 @@ function __apCache(fileUri: string | null | undefined): void {
  */
 export function albumPickAsFile(onFile: (file: File | null, uri: string | null) => void): void {
   window.openAlbumPicker?.(async (uri) => {
-    const file = uri ? await _uriToFile(uri) : null;
+    const file = uri ? await uriToFile(uri) : null;
     if (uri && !file) alert('图片读取失败，请重试');
     onFile(file, file && uri);
   });
@@ -62,7 +62,7 @@ export function albumPickAsFile(onFile: (file: File | null, uri: string | null) 
 
 const PICTURE_ENDINGS = ['png', 'jpg', 'jpeg', 'webp', 'gif'];
 
-async function _uriToFile(uri: string): Promise<File | null> {
+async function uriToFile(uri: string): Promise<File | null> {
   const bytes = await readLocalFile(uri);
   if (!bytes) return null;
   const ending = uri.split('.').pop()?.toLowerCase() ?? '';

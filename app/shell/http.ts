@@ -2,7 +2,7 @@
  * A request that fails when no reply has begun within `ms`. A reply of any status settles it;
  * reading its body afterwards has no time limit.
  */
-export async function __pcFetchTimeout(
+export async function fetchWithTimeout(
   url: string,
   ms: number,
   opts: Pick<RequestInit, 'method' | 'body' | 'cache'> = {},
@@ -18,7 +18,7 @@ export async function __pcFetchTimeout(
 
 /** Whether a request is answered in time, with a status of success. */
 export const succeeds = (url: string, ms: number): Promise<boolean> =>
-  __pcFetchTimeout(url, ms).then(
+  fetchWithTimeout(url, ms).then(
     ({ ok }) => ok,
     () => false,
   );

@@ -14,7 +14,7 @@ export interface Services {
   /** Back to the home tab, with everything closed that lies on it. */
   resetBottomTab(): void;
   /** Loads the home banners unless they are there, and lets them turn again. */
-  __hv2RefreshBanner(): void;
+  refreshBanner(): void;
   checkOtaUpdate(manual: boolean): void;
 
   // Pattern and drawings
@@ -37,7 +37,7 @@ export interface Services {
   /** Places the canvas after a change of its scale or pan. */
   applyTransform(): void;
   /** Takes the calligraphy page's settings over into the controls of the full screen. */
-  __auxCfSyncFromEditor(): void;
+  auxCfSyncFromEditor(): void;
 
   // Beading guide
   /** Opens the guide on the current pattern. */
@@ -45,9 +45,9 @@ export interface Services {
 
   // Projector
   /** From the beading guide to the projector's control page, by way of its connection code when needed. */
-  __bdEnterSameScreen(): void;
+  bdEnterSameScreen(): void;
   /** Calls `proceed` once a projector is connected, at once when the phone can't read its code. */
-  __auxSameScreenGate(proceed: () => void): void;
+  auxSameScreenGate(proceed: () => void): void;
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
   exitKeystoneCalibration(save: boolean): void;
@@ -103,9 +103,9 @@ export interface Services {
   /** The community list as a page of its own. */
   openCommunity(): void;
   /** The community list as the content of its tab. */
-  __cmlOpenAsTab(): void;
-  __cmlCloseStack(): void;
-  __cmlOpenDetailById(id: string, item: CommunityItem): void;
+  cmlOpenAsTab(): void;
+  cmlCloseStack(): void;
+  cmlOpenDetailById(id: string, item: CommunityItem): void;
 }
 
 export const services: Partial<Services> = {};

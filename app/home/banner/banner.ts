@@ -24,7 +24,7 @@ const bn = {
 };
 
 /** Loads the banners until a list has arrived, then keeps them turning. */
-function __hv2RefreshBanner(): void {
+function refreshBanner(): void {
   if (bn.loaded) startTurning();
   else if (!bn.loading) void bnLoad();
 }
@@ -54,7 +54,7 @@ function showBanners(): void {
 }
 
 function openPattern(item: CommunityItem): void {
-  const open = services.__cmlOpenDetailById;
+  const open = services.cmlOpenDetailById;
   openArea(open && (() => open(item.id, item)));
 }
 
@@ -106,7 +106,7 @@ function startTurning(): void {
 }
 
 export function startBanner(): void {
-  services.__hv2RefreshBanner = __hv2RefreshBanner;
+  services.refreshBanner = refreshBanner;
   const track = byId('hv2BnTrack', HTMLElement);
   let startX = 0;
   track.addEventListener(
@@ -123,5 +123,5 @@ export function startBanner(): void {
     startTurning();
   });
   track.addEventListener('touchcancel', startTurning);
-  __hv2RefreshBanner();
+  refreshBanner();
 }

@@ -1,6 +1,6 @@
-import { __cmlFetchDetail, type CommunityItem } from '../../community/detail.ts';
+import { type CommunityItem, fetchPatternDetail } from '../../community/detail.ts';
 import { BANNERS_FILE } from '../../shell/cloud.ts';
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { fetchWithTimeout } from '../../shell/http.ts';
 import { answerNative } from '../../shell/native.ts';
 import { readText, writeRecord } from '../../shell/storage.ts';
 
@@ -12,7 +12,7 @@ export async function loadBanners(): Promise<CommunityItem[]> {
   const fetched = bannerList(await fetchList());
   if (fetched) writeRecord(CACHE, { items: fetched });
   const ids = patternIds(fetched ?? bannerList(readText(CACHE)) ?? []);
-  const patterns = await Promise.all(ids.map(__cmlFetchDetail));
+  const patterns = await Promise.all(ids.map(fetchPatternDetail));
   return patterns.filter((pattern) => pattern !== null);
 }
 
@@ -26,7 +26,7 @@ async function fetchList(): Promise<string | null> {
     return text?.startsWith('ERROR') ? null : text;
   }
   try {
-    const reply = await __pcFetchTimeout(BANNERS_FILE, 12_000, { cache: 'no-store' });
+    const reply = await fetchWithTimeout(BANNERS_FILE, 12_000, { cache: 'no-store' });
     return reply.ok ? await reply.text() : null;
   } catch {
     return null;

@@ -1,6 +1,6 @@
 import * as v from 'valibot';
 import { GUIDE_FILE } from '../../shell/cloud.ts';
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { fetchWithTimeout } from '../../shell/http.ts';
 import { parseRecord, readText, writeText } from '../../shell/storage.ts';
 
 const CACHE = 'zqlt_guide_cache_v1';
@@ -33,7 +33,7 @@ export function knownGuide(): GuideModule[] {
 /** The makers' present guide, kept for the next time; null when it can't be had. */
 export async function fetchGuide(): Promise<GuideModule[] | null> {
   try {
-    const reply = await __pcFetchTimeout(GUIDE_FILE, 5000);
+    const reply = await fetchWithTimeout(GUIDE_FILE, 5000);
     const file = reply.ok ? await reply.text() : '';
     const guide = parseRecord(file, Guide);
     if (!guide) return null;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { eventually } from '../../shell/testing.ts';
 import markup from './tutorial.html?raw';
-import { __gdHandleBack, startTutorial } from './tutorial.ts';
+import { startTutorial, stepTutorialBack } from './tutorial.ts';
 
 const GUIDE = {
   modules: [
@@ -30,5 +30,5 @@ test('the makers’ guide replaces the known one, stays for the next time, and b
   fetched.mockResolvedValue(Response.json({ chapters: [] }));
   open();
   expect(cards().length).toBe(2);
-  expect([1, 2, 3].map(() => __gdHandleBack())).toEqual([true, true, false]);
+  expect([1, 2, 3].map(() => stepTutorialBack())).toEqual([true, true, false]);
 });

@@ -43,7 +43,7 @@ function block({ t, x, src }: GuideBlock) {
   return x && (t === 'h' ? html`<h2>${x}</h2>` : html`<p>${x}</p>`);
 }
 
-export function __gdHandleBack(): boolean {
+export function stepTutorialBack(): boolean {
   const top = ['gdDetailPage', 'gdNavPage'].find(isLayerOpen);
   if (top) closeLayer(top);
   return top !== undefined;
@@ -51,6 +51,6 @@ export function __gdHandleBack(): boolean {
 
 export function startTutorial(): void {
   onPress('connectCard', openGuide);
-  onPress('gdNavBack', __gdHandleBack);
-  onPress('gdDetailBack', __gdHandleBack);
+  onPress('gdNavBack', stepTutorialBack);
+  onPress('gdDetailBack', stepTutorialBack);
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { fetchWithTimeout } from '../../shell/http.ts';
 import { loadPicture } from '../../shell/picture.ts';
 
 export const POLL_MS = 800;
@@ -10,7 +10,7 @@ const stateSchema = v.object({ frame: v.nullish(v.string()) });
 
 /** The address of the picture that a phone casts now, if there is one. Rejects when the phone doesn't answer. */
 export async function askForFrame(address: string): Promise<string | null | undefined> {
-  const reply = await __pcFetchTimeout(address, ANSWER_MS, { cache: 'no-store' });
+  const reply = await fetchWithTimeout(address, ANSWER_MS, { cache: 'no-store' });
   return v.parse(stateSchema, await reply.json()).frame;
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { boxNearby } from '../../../host/projector-box/testing.ts';
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { fetchWithTimeout } from '../../shell/http.ts';
 import { ProjectorBoxProtocol } from '../protocol.ts';
 import { createConnProbe } from './liveness.ts';
 import { createPassthrough } from './passthrough.ts';
@@ -30,7 +30,7 @@ function pushNumbers() {
     encode: async () => btoa(String(state.frame)),
     post: async (body) => {
       const sent = { frame: Number(atob(body)), at: Date.now() };
-      const reply = await __pcFetchTimeout(ProjectorBoxProtocol.frame(connection), 10_000, {
+      const reply = await fetchWithTimeout(ProjectorBoxProtocol.frame(connection), 10_000, {
         method: 'POST',
         body,
       });
@@ -82,7 +82,7 @@ test('the clearing frame arrives after the one on its way, unless a newer frame 
   const page = pushNumbers();
   const clear = (frame: number) => {
     page.frame = frame;
-    return page._pushSolid();
+    return page.pushSolid();
   };
   page.pushFrame(true);
   page.frame = 1;
@@ -118,7 +118,7 @@ function borrowRemote() {
 
 test('the remote comes back to the app after a minute with the phone locked', async () => {
   const remote = borrowRemote();
-  remote._startPtWatchdog();
+  remote.startWatchdog();
   await wait(100);
   expect(await remote.press('down')).toEqual(['down']);
 
@@ -131,16 +131,16 @@ test('the remote comes back to the app after a minute with the phone locked', as
 
 test('a page opened after the box missed the last good-bye has the remote again', async () => {
   const remote = borrowRemote();
-  remote._startPtWatchdog();
+  remote.startWatchdog();
   await wait(100);
   nearby.box.settings.gone = true;
-  remote._stopPtWatchdog();
+  remote.stopWatchdog();
   await wait(4000);
   nearby.box.settings.gone = false;
-  remote._startPtWatchdog();
+  remote.startWatchdog();
   await wait(100);
   expect(await remote.press('up')).toEqual(['up']);
-  remote._stopPtWatchdog();
+  remote.stopWatchdog();
   await wait(100);
   expect(nearby.box.state().passthrough).toBe(false);
 });
@@ -149,7 +149,7 @@ test('one missed sign of life changes nothing; two are a lost box, until it is b
   const seen: boolean[] = [];
   const probe = createConnProbe(nearby.connection, (connected) => seen.push(connected));
   const { settings } = nearby.box;
-  probe._startConnProbe();
+  probe.startConnectionProbe();
   settings.gone = true;
   await wait(10_000);
   settings.gone = false;
@@ -161,5 +161,5 @@ test('one missed sign of life changes nothing; two are a lost box, until it is b
   settings.gone = false;
   await wait(6000);
   expect(seen).toEqual([false, true]);
-  probe._stopConnProbe();
+  probe.stopConnectionProbe();
 });

@@ -11,7 +11,7 @@ import {
   writeSavedBoards,
 } from '../records.ts';
 import { chip } from './fields.ts';
-import { _G, changed, S, sendControl } from './projection.ts';
+import { changed, projected, S, sendControl } from './projection.ts';
 import {
   boardDims,
   type CalibrationState,
@@ -37,7 +37,7 @@ function adjust(change: Partial<CalibrationState>): void {
 
 function onBoardChanged(change: Partial<CalibrationState>): void {
   Object.assign(S.calib, change);
-  Object.assign(S, clampPan(S, boardDims(S.calib), _G));
+  Object.assign(S, clampPan(S, boardDims(S.calib), projected));
   changed('soon');
 }
 

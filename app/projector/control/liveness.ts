@@ -9,27 +9,27 @@ const MISSES_FOR_LOST = 2;
 /** Asks the box now and then whether it is still there, and tells when that changes. */
 export function createConnProbe(connection: ProjectorConnection, onChange: (connected: boolean) => void) {
   let timer: ReturnType<typeof setInterval> | undefined;
-  let _probeFails = 0;
+  let probeFails = 0;
 
-  async function _doConnProbe(): Promise<void> {
+  async function probeConnection(): Promise<void> {
     const run = timer;
     const alive = await succeeds(ProjectorBoxProtocol.version(connection), PROBE_TIMEOUT_MS);
     if (run !== timer) return; // stopped meanwhile
-    if (alive && _probeFails >= MISSES_FOR_LOST) onChange(true);
-    _probeFails = alive ? 0 : _probeFails + 1;
-    if (_probeFails === MISSES_FOR_LOST) onChange(false);
+    if (alive && probeFails >= MISSES_FOR_LOST) onChange(true);
+    probeFails = alive ? 0 : probeFails + 1;
+    if (probeFails === MISSES_FOR_LOST) onChange(false);
   }
 
-  function _stopConnProbe(): void {
+  function stopConnectionProbe(): void {
     clearInterval(timer);
     timer = undefined;
   }
 
-  function _startConnProbe(): void {
-    _stopConnProbe();
-    _probeFails = 0;
-    timer = setInterval(() => void _doConnProbe(), PROBE_MS);
+  function startConnectionProbe(): void {
+    stopConnectionProbe();
+    probeFails = 0;
+    timer = setInterval(() => void probeConnection(), PROBE_MS);
   }
 
-  return { _startConnProbe, _stopConnProbe };
+  return { startConnectionProbe, stopConnectionProbe };
 }

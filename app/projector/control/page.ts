@@ -29,29 +29,29 @@ const probe = createConnProbe(CONN, (connected) => {
 const remote = createPassthrough({ connection: CONN, inCalibration: () => inCalibration(S), onKey });
 
 export function openProjectorControlPage(): void {
-  const session = beadingRun.__beadingSession;
+  const session = beadingRun.beadingSession;
   if (!session) {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
   }
   beginProjection(session, updateAllUI);
   notePageOpen();
-  if (S.connected) probe._startConnProbe();
-  else probe._stopConnProbe();
+  if (S.connected) probe.startConnectionProbe();
+  else probe.stopConnectionProbe();
   openLayer('pcPage');
   changed('now');
-  remote._startPtWatchdog();
+  remote.startWatchdog();
 }
 
 function closeProjectorControlPage(): void {
-  remote._stopPtWatchdog();
+  remote.stopWatchdog();
   stopPanRepeat();
-  probe._stopConnProbe();
+  probe.stopConnectionProbe();
   closeLayer('pcPage');
 }
 
 /** Closes the topmost layer of the page, then the page itself. */
-export function __pcHandleBack(): boolean {
+export function stepProjectorBack(): boolean {
   if (!isLayerOpen('pcPage')) return false;
   if (S.showTips) S.showTips = false;
   else if (S.showMenu) S.showMenu = false;
@@ -63,8 +63,8 @@ export function __pcHandleBack(): boolean {
 
 function onDisconnect(): void {
   if (!confirm('断开后需重新扫码才能投影，确定断开？')) return;
-  remote._stopPtWatchdog(); // while the box can still be told
-  probe._stopConnProbe();
+  remote.stopWatchdog(); // while the box can still be told
+  probe.stopConnectionProbe();
   forgetConnection();
   Object.assign(CONN, { notifyUrl: '', frameUrl: '', token: '' });
   S.connected = false;
@@ -76,7 +76,7 @@ function onDisconnect(): void {
 function showPanel(panel: Panel | null): void {
   S.activePanel = panel;
   changed('now');
-  remote._ptWatchdog();
+  remote.watchdogTimer();
 }
 
 const onTab = (panel: Panel): void => showPanel(S.activePanel === panel ? null : panel);

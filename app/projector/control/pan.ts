@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { _G, changed, S } from './projection.ts';
+import { changed, projected, S } from './projection.ts';
 import { boardDims, clampPan, type Direction } from './state.ts';
 
 const LONG_PRESS_MS = 350;
@@ -8,7 +8,7 @@ let waiting: ReturnType<typeof setTimeout> | undefined;
 let repeating: ReturnType<typeof setInterval> | undefined;
 
 function panTo(panX: number, panY: number): void {
-  Object.assign(S, clampPan({ panX, panY }, boardDims(S.calib), _G));
+  Object.assign(S, clampPan({ panX, panY }, boardDims(S.calib), projected));
   changed('soon');
 }
 
@@ -27,12 +27,12 @@ function panBy(direction: Direction): void {
 /** Lays the pattern against the board's edges: 0 is the left or top one, 1 the right or bottom one. */
 function panCorner(right: 0 | 1, bottom: 0 | 1): void {
   const { cols, rows } = boardDims(S.calib);
-  panTo(right * (cols - _G.gridW), bottom * (rows - _G.gridH));
+  panTo(right * (cols - projected.gridW), bottom * (rows - projected.gridH));
 }
 
 function panCenter(): void {
   const { cols, rows } = boardDims(S.calib);
-  panTo(Math.round((cols - _G.gridW) / 2), Math.round((rows - _G.gridH) / 2));
+  panTo(Math.round((cols - projected.gridW) / 2), Math.round((rows - projected.gridH) / 2));
 }
 
 function startPanRepeat(direction: Direction): void {

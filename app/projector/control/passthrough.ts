@@ -1,4 +1,4 @@
-import { __pcFetchTimeout } from '../../shell/http.ts';
+import { fetchWithTimeout } from '../../shell/http.ts';
 import { keysOf, ProjectorBoxProtocol, type ProjectorConnection, type RemoteKey } from '../protocol.ts';
 import { notePassthrough } from '../records.ts';
 
@@ -22,7 +22,7 @@ interface RemoteUser {
 
 /** Borrows the box's remote while the page is open: the box queues its keys, and they are fetched here. */
 export function createPassthrough({ connection, inCalibration, onKey }: RemoteUser) {
-  let _ptState: 'on' | 'off' = 'off';
+  let passthroughState: 'on' | 'off' = 'off';
   let watching: ReturnType<typeof setInterval> | undefined;
   let polling: ReturnType<typeof setInterval> | undefined;
   let heardAt = 0; // by the clock on the wall: the other one stands still while a phone sleeps
@@ -30,21 +30,21 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
   let unanswered = 0;
 
   function setKeyPassthrough(on: boolean): void {
-    _ptState = on ? 'on' : 'off';
+    passthroughState = on ? 'on' : 'off';
     notePassthrough(on, inCalibration());
     clearInterval(polling);
     if (!connection.frameUrl) return;
     void request(on);
     if (!on) return;
     heardAt = Date.now();
-    polling = setInterval(() => void _pollKeys(), POLL_MS);
+    polling = setInterval(() => void pollKeys(), POLL_MS);
   }
 
   async function request(on: boolean): Promise<void> {
     const number = ++latest;
     const line = `[pt] passthrough=${on ? 1 : 0}`;
     try {
-      const reply = await __pcFetchTimeout(
+      const reply = await fetchWithTimeout(
         ProjectorBoxProtocol.passthrough(connection, on),
         CONTROL_TIMEOUT_MS,
       );
@@ -52,19 +52,19 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
       console.info(line, 'OK');
     } catch (error) {
       console.warn(line, 'FAIL', error);
-      if (number === latest) _ptState = on ? 'off' : 'on'; // the watchdog asks again
+      if (number === latest) passthroughState = on ? 'off' : 'on'; // the watchdog asks again
     }
   }
 
-  async function _pollKeys(): Promise<void> {
-    if (_ptState !== 'on' || unanswered >= MOST_POLLS) return;
+  async function pollKeys(): Promise<void> {
+    if (passthroughState !== 'on' || unanswered >= MOST_POLLS) return;
     unanswered++;
     try {
-      const reply = await __pcFetchTimeout(ProjectorBoxProtocol.keys(connection), KEYS_TIMEOUT_MS, {
+      const reply = await fetchWithTimeout(ProjectorBoxProtocol.keys(connection), KEYS_TIMEOUT_MS, {
         cache: 'no-store', // else a browser holds each poll back until the one before it is answered
       }).finally(() => unanswered--);
       const keys = keysOf(await reply.json());
-      if (_ptState !== 'on') return; // the page was closed meanwhile
+      if (passthroughState !== 'on') return; // the page was closed meanwhile
       const silence = Date.now() - heardAt;
       heardAt = Date.now();
       if (silence > BOX_PATIENCE_MS) setKeyPassthrough(true);
@@ -74,22 +74,22 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
     }
   }
 
-  function _ptWatchdog(): void {
-    if (connection.frameUrl && _ptState === 'off') setKeyPassthrough(true);
+  function watchdogTimer(): void {
+    if (connection.frameUrl && passthroughState === 'off') setKeyPassthrough(true);
   }
 
   /** Whatever became of an earlier page's requests, a new one starts without the remote. */
-  function _startPtWatchdog(): void {
+  function startWatchdog(): void {
     clearInterval(watching);
-    _ptState = 'off';
-    _ptWatchdog();
-    watching = setInterval(_ptWatchdog, WATCH_MS);
+    passthroughState = 'off';
+    watchdogTimer();
+    watching = setInterval(watchdogTimer, WATCH_MS);
   }
 
-  function _stopPtWatchdog(): void {
+  function stopWatchdog(): void {
     clearInterval(watching);
     setKeyPassthrough(false);
   }
 
-  return { _startPtWatchdog, _stopPtWatchdog, _ptWatchdog, setKeyPassthrough };
+  return { startWatchdog, stopWatchdog, watchdogTimer, setKeyPassthrough };
 }

@@ -1,10 +1,10 @@
 import type { BeadingSession } from '../../canvas/beading-run.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { __pcFetchTimeout, succeeds } from '../../shell/http.ts';
+import { fetchWithTimeout, succeeds } from '../../shell/http.ts';
 import { FRAME_H, FRAME_W } from '../frame/geometry.ts';
 import type { ProjectedPattern } from '../frame/placement.ts';
-import { _renderFrame } from '../frame/render.ts';
+import { renderFrame } from '../frame/render.ts';
 import { jpegText } from '../jpeg.ts';
 import { ProjectorBoxProtocol, type ProjectorConnection } from '../protocol.ts';
 import { readCalibration, readConnection } from '../records.ts';
@@ -18,7 +18,7 @@ const SOLID_QUALITY = 0.88;
 
 /** The page's state; each opening begins anew. */
 export let S: ProjectorPageState;
-export let _G: ProjectedPattern;
+export let projected: ProjectedPattern;
 
 /** The box as it was known when the page was opened. */
 export const CONN: ProjectorConnection & { ip: string } = { notifyUrl: '', frameUrl: '', token: '', ip: '' };
@@ -29,7 +29,7 @@ let updateAllUI: () => void;
 
 export function beginProjection(session: BeadingSession, showOnPage: () => void): void {
   const { pixelGrid: grid, gridW, gridH } = session;
-  _G = { grid, gridW, gridH };
+  projected = { grid, gridW, gridH };
   Object.assign(CONN, readConnection());
   CONN.ip = /\/\/([\d.]+)/.exec(CONN.notifyUrl || CONN.frameUrl)?.[1] ?? '';
   S = { ...openingState(session, readCalibration()), connected: CONN.frameUrl !== '' };
@@ -39,16 +39,16 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
   canvas.width = FRAME_W;
   canvas.height = FRAME_H;
   frame = canvas.getContext('2d') as CanvasRenderingContext2D;
-  push?._clearPushPending();
+  push?.clearPending();
   push = createFramePush({
     isOpen: () => CONN.frameUrl !== '',
     encode: (solid) => {
       if (solid) clearFrame();
-      else _renderFrame(frame, S, _G);
+      else renderFrame(frame, S, projected);
       return jpegText(canvas, solid ? SOLID_QUALITY : FRAME_QUALITY);
     },
     post: (body) =>
-      __pcFetchTimeout(ProjectorBoxProtocol.frame(CONN), FRAME_TIMEOUT_MS, { method: 'POST', body }).then(
+      fetchWithTimeout(ProjectorBoxProtocol.frame(CONN), FRAME_TIMEOUT_MS, { method: 'POST', body }).then(
         ({ ok }) => ok,
       ),
     onFirstFrame: () => myToast('已投影'),
@@ -61,17 +61,17 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
  */
 export function changed(light: 'now' | 'soon' | 'same'): void {
   updateAllUI();
-  if (light !== 'same') _renderAndPush(light === 'now');
+  if (light !== 'same') renderAndPush(light === 'now');
 }
 
 /** The frame is drawn only when its turn to be sent comes: a finger on a slider is quicker than any box. */
-function _renderAndPush(force: boolean): void {
-  if (force) push?._clearPushPending();
+function renderAndPush(force: boolean): void {
+  if (force) push?.clearPending();
   push?.pushFrame(force);
 }
 
 /** Darkens the whole frame. Answers like the push of a solid frame. */
-export const projectBlack = (): Promise<boolean | null> => push?._pushSolid() ?? Promise.resolve(null);
+export const projectBlack = (): Promise<boolean | null> => push?.pushSolid() ?? Promise.resolve(null);
 
 function clearFrame(): void {
   frame.fillStyle = '#000000';

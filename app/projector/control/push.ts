@@ -17,31 +17,31 @@ interface PushRoad {
  * one push waits, and takes the newest frame when its turn comes.
  */
 export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad) {
-  let _pushBusy = false;
-  let _pushPending = false;
-  let _pushTimer: ReturnType<typeof setTimeout> | undefined;
-  let _lastPushTime = Number.NEGATIVE_INFINITY;
-  let _pushedOnce = false;
+  let isPushing = false;
+  let isPushPending = false;
+  let pushTimer: ReturnType<typeof setTimeout> | undefined;
+  let lastPushTime = Number.NEGATIVE_INFINITY;
+  let hasPushed = false;
   let flight: Promise<boolean> = Promise.resolve(true);
 
   function pushFrame(force: boolean): void {
-    if (_pushBusy) {
-      _pushPending = true;
-    } else if (!force && (_pushPending || performance.now() - _lastPushTime < SPACING_MS)) {
-      _pushPending = true;
-      _scheduleNextPush();
+    if (isPushing) {
+      isPushPending = true;
+    } else if (!force && (isPushPending || performance.now() - lastPushTime < SPACING_MS)) {
+      isPushPending = true;
+      scheduleNextPush();
     } else if (isOpen()) {
-      flight = _doPush(false);
+      flight = sendNow(false);
     }
   }
 
-  async function _doPush(solid: boolean): Promise<boolean> {
-    _pushBusy = true;
-    _lastPushTime = performance.now();
+  async function sendNow(solid: boolean): Promise<boolean> {
+    isPushing = true;
+    lastPushTime = performance.now();
     try {
       const taken = await post(await encode(solid));
-      if (taken && !_pushedOnce) {
-        _pushedOnce = true;
+      if (taken && !hasPushed) {
+        hasPushed = true;
         onFirstFrame();
       }
       return taken;
@@ -49,38 +49,38 @@ export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad
       console.warn('[projector] 推帧失败', error);
       return false;
     } finally {
-      _pushBusy = false;
-      _scheduleNextPush();
+      isPushing = false;
+      scheduleNextPush();
     }
   }
 
-  function _scheduleNextPush(): void {
-    _pushTimer ??= setTimeout(() => {
-      _pushTimer = undefined;
-      if (!_pushPending) return;
-      _pushPending = false;
+  function scheduleNextPush(): void {
+    pushTimer ??= setTimeout(() => {
+      pushTimer = undefined;
+      if (!isPushPending) return;
+      isPushPending = false;
       pushFrame(true);
     }, NEXT_PUSH_MS);
   }
 
   /** Forgets the push that waits, for a newer one that won't. */
-  function _clearPushPending(): void {
-    _pushPending = false;
-    clearTimeout(_pushTimer);
-    _pushTimer = undefined;
+  function clearPending(): void {
+    isPushPending = false;
+    clearTimeout(pushTimer);
+    pushTimer = undefined;
   }
 
   /**
    * Sends a frame that clears the table, after the one on its way so that it is the last to arrive.
    * Null when a newer frame has taken its place meanwhile.
    */
-  async function _pushSolid(): Promise<boolean | null> {
-    _clearPushPending();
-    while (_pushBusy) await flight;
-    if (_pushPending || !isOpen()) return null;
-    flight = _doPush(true);
+  async function pushSolid(): Promise<boolean | null> {
+    clearPending();
+    while (isPushing) await flight;
+    if (isPushPending || !isOpen()) return null;
+    flight = sendNow(true);
     return flight;
   }
 
-  return { pushFrame, _clearPushPending, _pushSolid };
+  return { pushFrame, clearPending, pushSolid };
 }

@@ -4,28 +4,29 @@ import { chip, PRESETS, type Range, slider } from './fields.ts';
 import { changed, S } from './projection.ts';
 import { clamp, type ScreenSettings, type Turn } from './state.ts';
 
-function _rs<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
+function setScreen<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
   S.rs[key] = value;
   changed('soon');
 }
 
 /** A quarter turn, clockwise for 1. */
 export const turnPattern = (direction: 1 | -1): void =>
-  _rs('rotate', ((S.rs.rotate + 360 + direction * 90) % 360) as Turn);
+  setScreen('rotate', ((S.rs.rotate + 360 + direction * 90) % 360) as Turn);
 
 type KeysOf<Value> = {
   [Key in keyof ScreenSettings]: ScreenSettings[Key] extends Value ? Key : never;
 }[keyof ScreenSettings];
 
-const toggle = (text: string, key: KeysOf<boolean>) => switchRow(text, S.rs[key], () => _rs(key, !S.rs[key]));
+const toggle = (text: string, key: KeysOf<boolean>) =>
+  switchRow(text, S.rs[key], () => setScreen(key, !S.rs[key]));
 
 const colors = (key: 'customColor' | 'bgColor' | 'gridColor' | 'auxColor' | 'customHlColor') =>
-  dots(PRESETS, S.rs[key], (color) => _rs(key, color));
+  dots(PRESETS, S.rs[key], (color) => setScreen(key, color));
 
 const lineWidth = (text: string, key: 'gridWidth' | 'auxWidth') =>
   stepperRow(text, S.rs[key], (direction) => {
     const width = Math.round((S.rs[key] + direction * 0.1) * 10) / 10;
-    _rs(key, clamp(width, 0.2, 6));
+    setScreen(key, clamp(width, 0.2, 6));
   });
 
 const slide = (
@@ -35,12 +36,12 @@ const slide = (
   unit = '',
 ) => html`
   <div class="row caption">${text}<span class="end num soft">${S.rs[key]}${unit}</span></div>
-  ${slider(text, range, S.rs[key], (value) => _rs(key, value))}`;
+  ${slider(text, range, S.rs[key], (value) => setScreen(key, value))}`;
 
 export function screenPanel(): TemplateResult {
   const { rs } = S;
   const mode = (value: ScreenSettings['colorMode'], text: string) =>
-    chip(text, rs.colorMode === value, () => _rs('colorMode', value));
+    chip(text, rs.colorMode === value, () => setScreen('colorMode', value));
   return html`
     <h2>画面设置</h2>
     <div class="body">
@@ -80,7 +81,7 @@ export function screenPanel(): TemplateResult {
 }
 
 function auxGrid(): TemplateResult {
-  const stepGap = (direction: number) => _rs('auxGap', clamp(S.rs.auxGap + direction, 2, 20));
+  const stepGap = (direction: number) => setScreen('auxGap', clamp(S.rs.auxGap + direction, 2, 20));
   return html`
     ${stepperRow('网格间隔', S.rs.auxGap, stepGap)}
     ${lineWidth('线宽', 'auxWidth')}
@@ -90,6 +91,6 @@ function auxGrid(): TemplateResult {
 const legend = (): TemplateResult => html`
   <div class="row caption">图例位置</div>
   <div class="ends">
-    左${slider('图例位置', { min: 0, max: 100, step: 5 }, S.rs.legendX, (x) => _rs('legendX', x), true)}右
+    左${slider('图例位置', { min: 0, max: 100, step: 5 }, S.rs.legendX, (x) => setScreen('legendX', x), true)}右
   </div>
   ${slide('图例大小', 'legendSize', { min: 50, max: 150, step: 5 }, '%')}`;

@@ -11,7 +11,7 @@ const SQUARE_SHARE = 0.84;
 const ROUND_SHARE = 0.9;
 
 /** The pattern on its pegs. */
-export function _drawImageLayer(
+export function drawImageLayer(
   ctx: CanvasRenderingContext2D,
   board: Board,
   page: ProjectorPageState,

@@ -2,14 +2,14 @@ import type { CalibrationState } from '../control/state.ts';
 import { FRAME_H } from './geometry.ts';
 import { drawStaggerBlocks } from './stagger-blocks.ts';
 import {
-  _fillQuad,
-  _strokeQuad,
-  _warpPt,
   type Board,
   type BoardPoint,
   cellQuad,
+  fillQuad,
   strokeLine,
+  strokeQuad,
   WHOLE_BOARD,
+  warpPoint,
 } from './warp.ts';
 
 const SURFACE = '#1a1a1a'; // set apart from the black around the board
@@ -25,19 +25,19 @@ const FIVE = [-1, 1].flatMap((down) => [-1, 1].map((right) => [right, down])).co
 const K = FRAME_H / 450;
 
 /** The board peg by peg, so that one sees on the real board which way the light has to move. */
-export function _drawCalibOverlay(
+export function drawCalibrationOverlay(
   ctx: CanvasRenderingContext2D,
   board: Board,
   calib: CalibrationState,
 ): void {
-  _fillQuad(ctx, board, WHOLE_BOARD, SURFACE);
+  fillQuad(ctx, board, WHOLE_BOARD, SURFACE);
   if (calib.pattern === 'stagger') drawStaggerBlocks(ctx, board, calib.patternColor);
   drawLattice(ctx, board);
-  _strokeQuad(ctx, board, WHOLE_BOARD, '#ffffff', 2);
-  if (calib.scatter) _drawCalibScatter(ctx, board);
+  strokeQuad(ctx, board, WHOLE_BOARD, '#ffffff', 2);
+  if (calib.scatter) drawCalibrationScatter(ctx, board);
   if (calib.pattern === 'diag') drawDiagonals(ctx, board, calib.patternColor);
-  _drawCalibMarkers(ctx, board, calib);
-  _drawCalibActiveArrow(ctx, board, calib);
+  drawCalibrationMarkers(ctx, board, calib);
+  drawActiveArrow(ctx, board, calib);
 }
 
 function drawLattice(ctx: CanvasRenderingContext2D, board: Board): void {
@@ -56,15 +56,15 @@ function drawDiagonals(ctx: CanvasRenderingContext2D, board: Board, color: strin
 }
 
 /** Single pegs in a tilted grid all over the board: each must be met exactly. */
-function _drawCalibScatter(ctx: CanvasRenderingContext2D, board: Board): void {
+function drawCalibrationScatter(ctx: CanvasRenderingContext2D, board: Board): void {
   for (let row = 0; row < board.rows; row++) {
     for (let column = (row * 17) % 29; column < board.cols; column += 29) {
-      _fillQuad(ctx, board, cellQuad(board, column, row), '#ffffff');
+      fillQuad(ctx, board, cellQuad(board, column, row), '#ffffff');
     }
   }
 }
 
-function _drawCalibMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: CalibrationState): void {
+function drawCalibrationMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: CalibrationState): void {
   const { cols, rows, cell } = board;
   for (const corner of [0, 1, 3, 2]) {
     const active = corner === calib.activePoint;
@@ -78,9 +78,9 @@ function _drawCalibMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: C
     const row = v ? rows - 2 : 1;
     for (const [right, down] of FIVE) {
       const quad = cellQuad(board, column + right, row + down);
-      _fillQuad(ctx, board, quad, active ? ACTIVE : calib.patternColor);
+      fillQuad(ctx, board, quad, active ? ACTIVE : calib.patternColor);
     }
-    _strokeQuad(ctx, board, cellQuad(board, column, row), '#ffffff', Math.max(1.5, cell * 0.14));
+    strokeQuad(ctx, board, cellQuad(board, column, row), '#ffffff', Math.max(1.5, cell * 0.14));
   }
 }
 
@@ -94,7 +94,7 @@ function drawCrosshair(
   corner: BoardPoint,
   active: boolean,
 ): void {
-  const { x, y } = _warpPt(board, ...corner);
+  const { x, y } = warpPoint(board, ...corner);
   const radius = (active ? 7 : 4) * K;
   const reach = radius + 3;
   ctx.strokeStyle = active ? ACTIVE : 'rgba(255,255,255,0.9)';
@@ -113,16 +113,16 @@ function drawCrosshair(
 }
 
 /** Points from the board's middle to the corner that the arrows move. */
-function _drawCalibActiveArrow(
+function drawActiveArrow(
   ctx: CanvasRenderingContext2D,
   board: Board,
   { activePoint }: CalibrationState,
 ): void {
-  let from = _warpPt(board, 0.5, 0.5);
-  let to = _warpPt(board, ...cornerPoint(activePoint));
+  let from = warpPoint(board, 0.5, 0.5);
+  let to = warpPoint(board, ...cornerPoint(activePoint));
   if (Math.hypot(to.x - from.x, to.y - from.y) < 1) {
-    from = _warpPt(board, 0.5, 0.3);
-    to = _warpPt(board, 0.5, 0.46);
+    from = warpPoint(board, 0.5, 0.3);
+    to = warpPoint(board, 0.5, 0.46);
   }
   const length = Math.hypot(to.x - from.x, to.y - from.y) || 1;
   const [ux, uy] = [(to.x - from.x) / length, (to.y - from.y) / length];

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import type { BeadingSession } from '../../canvas/beading-run.ts';
 import { openingState, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
 import { untouchedCalibration } from '../records.ts';
-import { _boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
-import { _renderFrame } from './render.ts';
+import { boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
+import { renderFrame } from './render.ts';
 import { staggerBlocks } from './stagger-blocks.ts';
-import { _solveUnitToQuad, _warpPt, calibratedBoard } from './warp.ts';
+import { calibratedBoard, solveUnitToQuad, warpPoint } from './warp.ts';
 
 const COLORS: Record<string, string> = { r: '#FF0000', g: '#00FF00', b: '#0000FF' };
 
@@ -33,12 +33,12 @@ function project(
   change(page);
   const canvas = new OffscreenCanvas(FRAME_W, FRAME_H);
   const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
-  _renderFrame(context, page, { grid: session.pixelGrid, gridW: session.gridW, gridH: session.gridH });
-  const board = calibratedBoard(_boardGeometry(page.calib, 150), page.calib);
+  renderFrame(context, page, { grid: session.pixelGrid, gridW: session.gridW, gridH: session.gridH });
+  const board = calibratedBoard(boardGeometry(page.calib, 150), page.calib);
   /** What the light says on each peg: the letter of its colour, or a dot for none. */
   return Array.from({ length: 9 }, (_, row) =>
     Array.from({ length: 9 }, (_, column) => {
-      const { x, y } = _warpPt(board, (column + 0.5) / 9, (row + 0.5) / 9);
+      const { x, y } = warpPoint(board, (column + 0.5) / 9, (row + 0.5) / 9);
       const [red, green, blue] = context.getImageData(Math.floor(x), Math.floor(y), 1, 1).data;
       if (Math.max(red, green, blue) - Math.min(red, green, blue) < 100) return '.'; // also the white edge
       return red > green && red > blue ? 'r' : green > blue ? 'g' : 'b';
@@ -85,12 +85,12 @@ test.each([
   ['box at 20 %', {}, 750, { cell: 1, ox: -27, oy: 248 }],
 ])('the board lies in the frame: %s', (_, calib, reserve, expected) => {
   const { calib: opened } = openingState(sessionOf(['r'], 104), untouchedCalibration());
-  expect(_boardGeometry({ ...opened, ...calib }, reserve)).toMatchObject(expected);
+  expect(boardGeometry({ ...opened, ...calib }, reserve)).toMatchObject(expected);
 });
 
 test('corners on one line have no warp', () => {
   expect(
-    _solveUnitToQuad([
+    solveUnitToQuad([
       { x: 0, y: 0 },
       { x: 8, y: 0 },
       { x: 4, y: 4 },

@@ -15,7 +15,7 @@ export interface BoardGeometry extends BoardSize {
 }
 
 /** The board in the middle of what the legend, `reserveW` pixels on the right, leaves of the frame. */
-export function _boardGeometry(calib: CalibrationState, reserveW: number): BoardGeometry {
+export function boardGeometry(calib: CalibrationState, reserveW: number): BoardGeometry {
   const { cols, rows } = boardDims(calib);
   const width = FRAME_W - reserveW;
   const fitting = Math.min(

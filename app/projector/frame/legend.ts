@@ -19,7 +19,7 @@ interface Column {
  * Names the colour to bead now, between its neighbours. Everything is divided by `cScale`, the scale that the box will
  * apply, so that the legend keeps its size on the table.
  */
-export function _drawLegend(
+export function drawLegend(
   ctx: CanvasRenderingContext2D,
   page: ProjectorPageState,
   left: number,

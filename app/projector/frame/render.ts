@@ -1,15 +1,15 @@
 import { inCalibration, type ProjectorPageState } from '../control/state.ts';
-import { _drawImageLayer } from './beads.ts';
-import { _drawCalibOverlay } from './calibration-picture.ts';
-import { _boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
-import { _drawLegend } from './legend.ts';
+import { drawImageLayer } from './beads.ts';
+import { drawCalibrationOverlay } from './calibration-picture.ts';
+import { boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
+import { drawLegend } from './legend.ts';
 import type { ProjectedPattern } from './placement.ts';
-import { _fillQuad, _strokeQuad, calibratedBoard, WHOLE_BOARD } from './warp.ts';
+import { calibratedBoard, fillQuad, strokeQuad, WHOLE_BOARD } from './warp.ts';
 
 const LEGEND_W = 150;
 
 /** Draws what the box is to show now. */
-export function _renderFrame(
+export function renderFrame(
   ctx: CanvasRenderingContext2D,
   page: ProjectorPageState,
   pattern: ProjectedPattern,
@@ -18,10 +18,7 @@ export function _renderFrame(
   const calibrating = inCalibration(page);
   const cScale = Math.max(0.2, calib.scale / 100);
   // Neither the legend's size nor the calibration panel may move the board, so its room is always the same.
-  const board = calibratedBoard(
-    _boardGeometry(calib, rs.legendOn ? Math.round(LEGEND_W / cScale) : 0),
-    calib,
-  );
+  const board = calibratedBoard(boardGeometry(calib, rs.legendOn ? Math.round(LEGEND_W / cScale) : 0), calib);
 
   ctx.fillStyle = '#000000'; // no light beside the board
   ctx.fillRect(0, 0, FRAME_W, FRAME_H);
@@ -32,16 +29,16 @@ export function _renderFrame(
     Math.round(calib.panGY * board.cell * board.rows),
   );
   if (calibrating) {
-    _drawCalibOverlay(ctx, board, calib);
+    drawCalibrationOverlay(ctx, board, calib);
   } else {
-    _fillQuad(ctx, board, WHOLE_BOARD, rs.bgColor);
-    _strokeQuad(ctx, board, WHOLE_BOARD, 'rgba(255,255,255,0.7)', 2);
-    _drawImageLayer(ctx, board, page, pattern);
+    fillQuad(ctx, board, WHOLE_BOARD, rs.bgColor);
+    strokeQuad(ctx, board, WHOLE_BOARD, 'rgba(255,255,255,0.7)', 2);
+    drawImageLayer(ctx, board, page, pattern);
   }
   ctx.restore();
 
   if (rs.legendOn && !calibrating) {
     const width = Math.round((LEGEND_W * (rs.legendSize / 100)) / cScale);
-    _drawLegend(ctx, page, Math.round((rs.legendX / 100) * (FRAME_W - width)), width, cScale);
+    drawLegend(ctx, page, Math.round((rs.legendX / 100) * (FRAME_W - width)), width, cScale);
   }
 }

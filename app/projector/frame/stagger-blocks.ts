@@ -1,4 +1,4 @@
-import { _fillQuad, _strokeQuad, type Board, cellQuad } from './warp.ts';
+import { type Board, cellQuad, fillQuad, strokeQuad } from './warp.ts';
 
 /** Their rows, left to right: T, L, S, O and I. */
 const SHAPES = ['### .#.', '#. #. ##', '.## ##.', '## ##', '####'].map((shape) =>
@@ -29,8 +29,8 @@ export function drawStaggerBlocks(ctx: CanvasRenderingContext2D, board: Board, c
       const row = block.row + down;
       if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
       const quad = cellQuad(board, column, row);
-      _fillQuad(ctx, board, quad, block.color);
-      _strokeQuad(ctx, board, quad, '#ffffff', outline);
+      fillQuad(ctx, board, quad, block.color);
+      strokeQuad(ctx, board, quad, '#ffffff', outline);
     }
   }
 }

@@ -22,19 +22,19 @@ export const WHOLE_BOARD: BoardQuad = [
 ];
 const SMALLEST_PIVOT = 1e-9;
 
-function _warpOn({ panGX, panGY, nine }: ProjectorCalibration): boolean {
+function isWarped({ panGX, panGY, nine }: ProjectorCalibration): boolean {
   return panGX !== 0 || panGY !== 0 || nine.some(({ dx, dy }) => dx !== 0 || dy !== 0);
 }
 
 /** The map from the board to the frame that takes its corners to where the calibration wants them. */
-export function _solveUnitToQuad(corners: readonly Point[]): Homography | null {
+export function solveUnitToQuad(corners: readonly Point[]): Homography | null {
   const unit = WHOLE_BOARD.map(([x, y]) => ({ x, y }));
   return solveHomography(unit, corners, SMALLEST_PIVOT);
 }
 
-let _warpCache: { key: string; model: Homography | null } | undefined;
+let warpCache: { key: string; model: Homography | null } | undefined;
 
-function _getWarpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
+function warpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
   const width = cell * cols;
   const height = cell * rows;
   const corners = WHOLE_BOARD.map(([u, v]) => {
@@ -42,36 +42,36 @@ function _getWarpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: Pr
     return { x: ox + (u + dx) * width, y: oy + (v + dy) * height };
   });
   const key = corners.map(({ x, y }) => `${x},${y}`).join(' ');
-  if (_warpCache?.key !== key) _warpCache = { key, model: _solveUnitToQuad(corners) };
-  return _warpCache.model;
+  if (warpCache?.key !== key) warpCache = { key, model: solveUnitToQuad(corners) };
+  return warpCache.model;
 }
 
 export function calibratedBoard(geometry: BoardGeometry, calib: CalibrationState): Board {
-  const warped = _warpOn(calib);
-  return { ...geometry, warped, model: warped ? _getWarpModel(geometry, calib) : null };
+  const warped = isWarped(calib);
+  return { ...geometry, warped, model: warped ? warpModel(geometry, calib) : null };
 }
 
 /** Corners on one line leave no map; the board then stays flat, so that the user sees what to move back. */
-export function _warpPt({ model, cell, cols, rows, ox, oy }: Board, u: number, v: number): Point {
+export function warpPoint({ model, cell, cols, rows, ox, oy }: Board, u: number, v: number): Point {
   return model ? mapPoint(model, u, v) : { x: ox + u * cell * cols, y: oy + v * cell * rows };
 }
 
 /** Adds the quad to the path begun. */
 export function traceQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad): void {
-  const [start, ...others] = quad.map(([u, v]) => _warpPt(board, u, v));
+  const [start, ...others] = quad.map(([u, v]) => warpPoint(board, u, v));
   ctx.moveTo(start.x, start.y);
   for (const { x, y } of others) ctx.lineTo(x, y);
   ctx.closePath();
 }
 
-export function _fillQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad, color: string): void {
+export function fillQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad, color: string): void {
   ctx.beginPath();
   traceQuad(ctx, board, quad);
   ctx.fillStyle = color;
   ctx.fill();
 }
 
-export function _strokeQuad(
+export function strokeQuad(
   ctx: CanvasRenderingContext2D,
   board: Board,
   quad: BoardQuad,
@@ -104,8 +104,8 @@ export function strokeLine(
   from: BoardPoint,
   to: BoardPoint,
 ): void {
-  const start = _warpPt(board, ...from);
-  const end = _warpPt(board, ...to);
+  const start = warpPoint(board, ...from);
+  const end = warpPoint(board, ...to);
   ctx.beginPath();
   ctx.moveTo(start.x, start.y);
   ctx.lineTo(end.x, end.y);

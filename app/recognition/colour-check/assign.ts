@@ -4,7 +4,7 @@ import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
-import { _cc } from './state.ts';
+import { colourCheck } from './state.ts';
 
 const MOST_RECENT = 10;
 const MOST_FOUND = 30;
@@ -18,11 +18,11 @@ const searchField = () => byId('ccAssignSearch', HTMLInputElement);
 
 /** Offers every code of the palette for the selected beads. */
 export function openCcAssign(): void {
-  if (_cc.sel.size === 0) {
+  if (colourCheck.sel.size === 0) {
     myToast('请先选珠子');
     return;
   }
-  byId('ccAssignTitle', HTMLElement).textContent = `为已选 ${_cc.sel.size} 颗改色号`;
+  byId('ccAssignTitle', HTMLElement).textContent = `为已选 ${colourCheck.sel.size} 颗改色号`;
   activeLetter = '';
   searchField().value = '';
   show();

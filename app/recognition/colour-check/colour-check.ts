@@ -24,7 +24,7 @@ import {
   replaceBeads,
   UNREAD,
 } from './model.ts';
-import { _cc, activeBeads, ccBucketEntries } from './state.ts';
+import { activeBeads, ccBucketEntries, colourCheck } from './state.ts';
 import { chartSize, useChart } from './thumbnails.ts';
 import { renderTiles, showSelection, startTiles } from './tiles.ts';
 
@@ -34,12 +34,12 @@ let road: { back(): void };
 export function openColorCheck(): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
-  _cc.beads = ccBeadsFromPixelData();
-  fbFreezeCellfixBaseline(pattern, _cc.beads);
+  colourCheck.beads = ccBeadsFromPixelData();
+  fbFreezeCellfixBaseline(pattern, colourCheck.beads);
   useChart(pattern.ccSrc ?? null, renderTiles);
-  _cc.activeKey = firstToCheck(ccBucketEntries())?.key ?? '';
-  _cc.sel.clear();
-  _cc.mru = [];
+  colourCheck.activeKey = firstToCheck(ccBucketEntries())?.key ?? '';
+  colourCheck.sel.clear();
+  colourCheck.mru = [];
   setPaint(false);
   openLayer('colorCheckPage');
   renderColorCheck();
@@ -52,7 +52,7 @@ export function openColorCheck(): void {
 
 function renderColorCheck(): void {
   const buckets = ccBucketEntries();
-  const active = buckets.find(({ key }) => key === _cc.activeKey);
+  const active = buckets.find(({ key }) => key === colourCheck.activeKey);
   byId('ccInfo', HTMLElement).textContent = infoText(
     buckets,
     recognition.ccExpected,
@@ -78,14 +78,14 @@ function bucketItem({ key, hex, label, tone }: CheckBucket) {
   const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
   const style = kind === 'full' && hex ? `${beadColor(hex)};color:${inkOn(hex)}` : nothing;
   return html`
-    <button class="bucket ${tone} ${key === _cc.activeKey ? 'on' : ''}" @click=${() => ccSelectBucket(key)}>
+    <button class="bucket ${tone} ${key === colourCheck.activeKey ? 'on' : ''}" @click=${() => ccSelectBucket(key)}>
       <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}
     </button>`;
 }
 
 function quickChips(buckets: CheckBucket[]) {
   const codes = buckets.filter(({ key }) => key !== BLANK && key !== UNREAD);
-  const recent = _cc.mru.flatMap((code) => codes.find(({ key }) => key === code) ?? []);
+  const recent = colourCheck.mru.flatMap((code) => codes.find(({ key }) => key === code) ?? []);
   const chip = ({ key, hex }: CheckBucket) =>
     hex &&
     html`
@@ -98,32 +98,33 @@ function quickChips(buckets: CheckBucket[]) {
 }
 
 function quickReplace(target: BeadCell | null): void {
-  if (_cc.sel.size === 0) myToast('请先选珠子');
+  if (colourCheck.sel.size === 0) myToast('请先选珠子');
   else ccReplaceSelected(target);
 }
 
 function ccSelectBucket(key: string): void {
-  if (key === _cc.activeKey) return;
-  _cc.activeKey = key;
-  _cc.sel.clear();
+  if (key === colourCheck.activeKey) return;
+  colourCheck.activeKey = key;
+  colourCheck.sel.clear();
   renderColorCheck();
 }
 
 /** Gives the selected beads another code, or empties them. */
 function ccReplaceSelected(target: BeadCell | null): void {
-  const changing = activeBeads().filter((bead) => _cc.sel.has(bead.id) && isChangedBy(bead, target));
+  const changing = activeBeads().filter((bead) => colourCheck.sel.has(bead.id) && isChangedBy(bead, target));
   if (changing.length === 0) return;
   edit((pattern) => replaceBeads(pattern, changing, target));
   for (const bead of changing) {
     Object.assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
   }
-  if (target) _cc.mru = [target.name, ..._cc.mru.filter((code) => code !== target.name)].slice(0, 12);
-  _cc.sel.clear();
+  if (target)
+    colourCheck.mru = [target.name, ...colourCheck.mru.filter((code) => code !== target.name)].slice(0, 12);
+  colourCheck.sel.clear();
   renderColorCheck();
 }
 
 function selectActive(isWanted: (id: number) => boolean): void {
-  _cc.sel = new Set(
+  colourCheck.sel = new Set(
     activeBeads()
       .map(({ id }) => id)
       .filter(isWanted),
@@ -132,21 +133,21 @@ function selectActive(isWanted: (id: number) => boolean): void {
 }
 
 function setPaint(on: boolean): void {
-  _cc.paint = on;
+  colourCheck.paint = on;
   byId('ccPaintBtn', HTMLElement).classList.toggle('on', on);
   byId('ccBeads', HTMLElement).classList.toggle('painting', on);
 }
 
 function finish(): void {
   const isUnderReview = editor.currentPixelData?.reviewedBlank !== undefined;
-  if (isUnderReview && _cc.beads.some(({ unread }) => unread)) {
+  if (isUnderReview && colourCheck.beads.some(({ unread }) => unread)) {
     ccSelectBucket(UNREAD);
     myToast('还有待判格，请先在「?」桶逐格确认色号或空白。');
     return;
   }
-  fbSubmitCellfix(_cc.beads, chartSize());
+  fbSubmitCellfix(colourCheck.beads, chartSize());
   closeColorCheck(false);
-  beadingRun.__bdFromPhoto = false;
+  beadingRun.bdFromPhoto = false;
   startBeading();
 }
 
@@ -161,16 +162,16 @@ export function startColourCheck(from: { back(): void }): void {
   road = from;
   services.refreshColorCheck = () => {
     if (!isLayerOpen('colorCheckPage')) return;
-    _cc.beads = ccBeadsFromPixelData();
-    _cc.sel.clear();
+    colourCheck.beads = ccBeadsFromPixelData();
+    colourCheck.sel.clear();
     renderColorCheck();
   };
   startTiles();
   startAssignSheet(ccReplaceSelected);
   onPress('ccBack', () => closeColorCheck(true));
   onPress('ccDone', finish);
-  onPress('ccPaintBtn', () => setPaint(!_cc.paint));
+  onPress('ccPaintBtn', () => setPaint(!colourCheck.paint));
   onPress('ccSelAll', () => selectActive(() => true));
-  onPress('ccSelInv', () => selectActive((id) => !_cc.sel.has(id)));
+  onPress('ccSelInv', () => selectActive((id) => !colourCheck.sel.has(id)));
   onPress('ccAssignBtn', openCcAssign);
 }

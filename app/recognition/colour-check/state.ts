@@ -2,7 +2,7 @@ import { recognition } from '../session.ts';
 import { bucketsOf, type CheckBead, type CheckBucket } from './model.ts';
 
 /** What the colour check shows. The selection always lies within the active bucket. */
-export const _cc = {
+export const colourCheck = {
   beads: [] as CheckBead[],
   activeKey: '',
   sel: new Set<number>(),
@@ -12,6 +12,7 @@ export const _cc = {
   mru: [] as string[],
 };
 
-export const ccBucketEntries = (): CheckBucket[] => bucketsOf(_cc.beads, recognition.ccExpected);
+export const ccBucketEntries = (): CheckBucket[] => bucketsOf(colourCheck.beads, recognition.ccExpected);
 
-export const activeBeads = (): CheckBead[] => _cc.beads.filter(({ key }) => key === _cc.activeKey);
+export const activeBeads = (): CheckBead[] =>
+  colourCheck.beads.filter(({ key }) => key === colourCheck.activeKey);

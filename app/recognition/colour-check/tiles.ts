@@ -1,6 +1,6 @@
 import { byId } from '../../shell/dom.ts';
 import type { CheckBead } from './model.ts';
-import { _cc, activeBeads } from './state.ts';
+import { activeBeads, colourCheck } from './state.ts';
 import { hasChart, thumbnailOf } from './thumbnails.ts';
 
 const pane = () => byId('ccBeads', HTMLElement);
@@ -55,18 +55,19 @@ function tileOf({ id, hex }: CheckBead): HTMLElement {
 
 /** Shows which beads are selected, and what can be done with them. */
 export function showSelection(): void {
-  for (const [id, tile] of tiles) tile.classList.toggle('sel', _cc.sel.has(id));
+  for (const [id, tile] of tiles) tile.classList.toggle('sel', colourCheck.sel.has(id));
   showCount();
 }
 
 function showCount(): void {
-  byId('ccSelCount', HTMLElement).textContent = _cc.sel.size > 0 ? `已选 ${_cc.sel.size} 颗` : '';
-  byId('ccQuick', HTMLElement).classList.toggle('off', _cc.sel.size === 0);
+  byId('ccSelCount', HTMLElement).textContent =
+    colourCheck.sel.size > 0 ? `已选 ${colourCheck.sel.size} 颗` : '';
+  byId('ccQuick', HTMLElement).classList.toggle('off', colourCheck.sel.size === 0);
 }
 
 function select(id: number, on: boolean): void {
-  if (on) _cc.sel.add(id);
-  else _cc.sel.delete(id);
+  if (on) colourCheck.sel.add(id);
+  else colourCheck.sel.delete(id);
   tiles.get(id)?.classList.toggle('sel', on);
 }
 
@@ -93,11 +94,11 @@ function startPainting(): void {
   pane().addEventListener(
     'touchstart',
     (event) => {
-      if (!_cc.paint) return;
+      if (!colourCheck.paint) return;
       event.preventDefault();
       last = pointOf(event);
       const under = tileAt(last);
-      selects = under === null || !_cc.sel.has(under);
+      selects = under === null || !colourCheck.sel.has(under);
       paintAt(last);
       showCount();
     },
@@ -106,7 +107,7 @@ function startPainting(): void {
   pane().addEventListener(
     'touchmove',
     (event) => {
-      if (!_cc.paint || !last) return;
+      if (!colourCheck.paint || !last) return;
       event.preventDefault();
       const from = last;
       const to = pointOf(event);
@@ -135,7 +136,7 @@ export function startTiles(): void {
   pane().addEventListener('click', (event) => {
     const tile = (event.target as Element).closest('.tile');
     if (!tile) return;
-    select(idOf(tile), !_cc.sel.has(idOf(tile)));
+    select(idOf(tile), !colourCheck.sel.has(idOf(tile)));
     showCount();
   });
   startPainting();

@@ -34,7 +34,7 @@ function closeReadFailPage(): void {
 }
 
 /** The page's way back; false when it isn't open. */
-export function __rfHandleBack(): boolean {
+export function stepReadFailBack(): boolean {
   if (!isLayerOpen('readFailPage')) return false;
   closeReadFailPage();
   // Nothing was applied, so a canvas underneath shows an earlier pattern.
@@ -78,7 +78,7 @@ function showReply(uri: string, reply: FeedbackReply | null): void {
 }
 
 export function startReadFail(road: { retake(): void; alignByHand(): void }): void {
-  onPress('rfBack', __rfHandleBack);
+  onPress('rfBack', stepReadFailBack);
   onPress('rfSubmit', fbSubmitReadFail);
   onPress('rfRetake', () => {
     closeReadFailPage();

@@ -2,7 +2,7 @@ import { albumPickAsFile } from '../../shell/album-picker.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
-import { __recOnDevice } from '../bridge.ts';
+import { readsOnDevice } from '../bridge.ts';
 import { useChart } from '../colour-check/thumbnails.ts';
 import { fbResetSession } from '../feedback/feedback.ts';
 import { startCloudRecognize } from '../flow.ts';
@@ -12,7 +12,7 @@ const card = (source: string) => document.querySelector<HTMLElement>(`#bpSrcPage
 
 /** Offers the ways to bring in a bead chart. */
 export function openBpSrcPage(): void {
-  byId('bpSrcAutoSub', HTMLElement).textContent = __recOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
+  byId('bpSrcAutoSub', HTMLElement).textContent = readsOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
   card('local')?.toggleAttribute('hidden', !services.startManualAlignFromFile);
   card('xhs')?.toggleAttribute('hidden', !services.openXhsPick);
   byId('bpSrcTip', HTMLElement).hidden = !services.openXhsPick;

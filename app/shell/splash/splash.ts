@@ -22,7 +22,7 @@ export function startSplash(): void {
   function close(): void {
     clearInterval(ticking);
     clearTimeout(limit);
-    services.__hv2RefreshBanner?.();
+    services.refreshBanner?.();
     splash.classList.add('zq-sp-hide');
     setTimeout(() => splash.remove(), FADED_AFTER_MS);
   }

@@ -26,14 +26,14 @@ function switchTab(name: TabName): void {
   myPage?.classList.toggle('active', name === 'my');
   (document.querySelector('.app-container') as HTMLElement).hidden = name === 'my' && myPage !== null;
 
-  if (name === 'discover') (services.__cmlOpenAsTab ?? services.showMyDrawingsPage)?.();
+  if (name === 'discover') (services.cmlOpenAsTab ?? services.showMyDrawingsPage)?.();
   else {
     closeLayer('myDrawingsPage');
-    services.__cmlCloseStack?.();
+    services.cmlCloseStack?.();
   }
   if (name === 'home') {
     services.renderMyDrawings?.();
-    services.__hv2RefreshBanner?.();
+    services.refreshBanner?.();
   }
   if (name === 'my') services.initMyPage?.();
 }
