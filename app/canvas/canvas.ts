@@ -3,6 +3,7 @@ import { cellUnit, drawPhotoPattern, drawPixelPicture, showsPicture } from '../p
 import type { PixelData, SampledColor } from '../pattern/types.ts';
 import { setBodyState } from '../shell/body-state.ts';
 import { byId, findById, onPress } from '../shell/dom.ts';
+import { openLayer } from '../shell/layers.ts';
 import { editor } from './state.ts';
 
 export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCanvasElement);
@@ -72,7 +73,7 @@ export function beginNewPicture(): void {
 /** Every builder of a picture ends here. */
 export function showEditor(): void {
   byId('uploadArea', HTMLElement).hidden = true;
-  byId('canvasSection', HTMLElement).classList.add('visible');
+  openLayer('canvasSection');
   byId('controlArea', HTMLElement).hidden = false;
   setBodyState('has-canvas', true);
   setBodyState('home-mode', false);

@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import type { BeadCell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
-import { closeLayer, closeOnTapBeside } from '../shell/layers.ts';
+import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
 import { replaceColors } from './recolour.ts';
 import { editor } from './state.ts';
 
@@ -17,7 +17,7 @@ export function pickColour(colours: readonly BeadCell[], onPick: (colour: BeadCe
     </button>`;
   const grid = byId('colorPickerGrid', HTMLElement);
   render(colours.map(swatch), grid);
-  byId('colorPickerOverlay', HTMLElement).classList.add('open');
+  openLayer('colorPickerOverlay');
   grid.scrollTop = 0;
 }
 

@@ -1,5 +1,5 @@
 import { byId, onPress } from '../shell/dom.ts';
-import { closeLayer, closeOnTapBeside } from '../shell/layers.ts';
+import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
 import { mergeAllBelowThreshold } from './recolour.ts';
 
 const USUAL_THRESHOLD = 3;
@@ -10,7 +10,7 @@ export function readThreshold({ value }: HTMLInputElement): number {
 }
 
 export function openMergeDialog(): void {
-  byId('mergeDialog', HTMLElement).classList.add('visible');
+  openLayer('mergeDialog');
 }
 
 export function startMergeDialog(): void {

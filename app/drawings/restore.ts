@@ -189,7 +189,7 @@ function showFourColorView(): void {
     if (bar) bar.hidden = false;
   }
   const palette = findById('fourColorPaletteBar', HTMLElement);
-  palette?.classList.add('visible');
+  palette?.classList.add('active');
   palette?.classList.remove('perler-hidden');
   services.renderFourColorPalette?.();
 }

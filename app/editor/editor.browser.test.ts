@@ -33,7 +33,7 @@ test('a photo becomes a pattern that can be highlighted and converted again', as
 
   find<HTMLSelectElement>('#paletteSelect').value = '24';
   find('#paletteSelect').dispatchEvent(new Event('change'));
-  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('active'));
   expect(rows().map((row) => row.querySelector('b')?.textContent)).toContain('F5');
 });
 
@@ -42,6 +42,6 @@ test('a damaged picture is named at once and leaves the pattern as it was', asyn
   const before = text('#statSize');
   chooseFile(find('#fileInput'), new File(['no picture'], 'broken.png', { type: 'image/png' }));
   await eventually(() => expect(alert).toHaveBeenCalledWith('图片加载失败，请换一张试试'));
-  expect(find('#loadingOverlay').className).not.toContain('visible');
+  expect(find('#loadingOverlay').className).not.toContain('active');
   expect(text('#statSize')).toBe(before);
 });

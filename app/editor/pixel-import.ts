@@ -1,6 +1,7 @@
 import { openPicture } from '../canvas/open-picture.ts';
 import { showPattern } from '../canvas/show.ts';
-import { editor, getCellSize } from '../canvas/state.ts';
+import { editor } from '../canvas/state.ts';
+import { getCellSize } from '../pattern/cell-size.ts';
 import { nearestIn } from '../pattern/colour.ts';
 import { countBead } from '../pattern/counts.ts';
 import { blockColours, findBlockSize } from '../pattern/pixel-picture.ts';

@@ -88,7 +88,7 @@ test('a pixel picture is read block by block and shows what is edited', async ()
   expect([canvas.width, canvas.height]).toEqual([80, 80]);
 
   press('#eraserBtn');
-  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('active'));
   await drag(cell(0, 0), cell(1, 0));
   expect(colours()).toEqual(['H7 127', 'T1 64', 'A14 63']);
   expect([...(canvas.getContext('2d')?.getImageData(7, 2, 1, 1).data ?? [])]).toEqual([255, 255, 255, 255]);

@@ -68,10 +68,10 @@ test('a creative page that led here is open again, without the editor', () => {
     expect(getComputedStyle(find('#bottomTabBar')).display).toBe('none');
     press('#auxPanBtn');
     press('#auxBackBtn');
-    expect(find(`#${id}`).className).toContain('open');
+    expect(find(`#${id}`).className).toContain('active');
     expect(document.body.className).not.toMatch(/aux|perler|has-canvas|filter-mode/);
     expect(document.body.classList.contains('cf-open')).toBe(origin === 'cf');
-    find(`#${id}`).classList.remove('open');
+    find(`#${id}`).classList.remove('active');
     document.body.classList.remove('cf-open');
   }
 });

@@ -1,7 +1,8 @@
 import { exitPixelMode, patternCanvas } from '../canvas/canvas.ts';
 import { editor } from '../canvas/state.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
-import { byId, findById, onPress } from '../shell/dom.ts';
+import { byId, onPress } from '../shell/dom.ts';
+import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { setHidden } from './panels.ts';
 import { fullscreen, resetPerlerView, showsFilterPicture } from './state.ts';
@@ -14,7 +15,7 @@ export function exitPerlerMode(): void {
   services.dwSsExitCleanup?.();
   exitPixelMode();
   resetPerlerView();
-  findById('fourColorPaletteBar', HTMLElement)?.classList.remove('visible');
+  closeLayer('fourColorPaletteBar');
 
   if (editor.perlerRestoredMode === 'calligraphy' || editor.calliState?.text) {
     byId('controlArea', HTMLElement).hidden = true;
@@ -30,7 +31,7 @@ export function exitPerlerMode(): void {
   if (!origin) return;
   hideEditor();
   setBodyState('filter-mode', false);
-  findById(ORIGIN_PAGES[origin], HTMLElement)?.classList.add('open');
+  openLayer(ORIGIN_PAGES[origin]);
   if (origin === 'cf') setBodyState('cf-open', true);
   if (origin === 'draw') refreshDrawPage();
 }
@@ -87,7 +88,7 @@ function leaveView(): void {
 
 function hideEditor(): void {
   setBodyState('has-canvas', false);
-  byId('canvasSection', HTMLElement).classList.remove('visible');
+  closeLayer('canvasSection');
   byId('uploadArea', HTMLElement).hidden = false;
   byId('controlArea', HTMLElement).hidden = true;
   document.getElementById('calliLivePanel')?.remove();

@@ -19,7 +19,7 @@ export function showAllPerlerButtons(): void {
   const isCalligraphy = showsCalligraphy();
   const isFourColor = !isCalligraphy && editor.currentMode === 'fourcolor';
   byId('perlerColorPanel', HTMLElement).classList.toggle('perler-hidden', isCalligraphy || isFourColor);
-  findById('fourColorPaletteBar', HTMLElement)?.classList.toggle('visible', isFourColor);
+  findById('fourColorPaletteBar', HTMLElement)?.classList.toggle('active', isFourColor);
   if (isCalligraphy) services.showCalligraphyPanel?.();
   else if (isFourColor) services.renderFourColorPalette?.();
   else updatePerlerColorPanel();

@@ -3,6 +3,7 @@ import { editor } from '../canvas/state.ts';
 import { saveDrawing } from '../drawings/store.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { byId, findById, onPress } from '../shell/dom.ts';
+import { openLayer } from '../shell/layers.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { fitPicture } from './fit.ts';
@@ -11,7 +12,7 @@ import { fullscreen, resetPerlerView, showsCalligraphy } from './state.ts';
 
 /** Shows the canvas full screen, also from a page that had put the editor away. */
 export function enterPerlerFullscreen(): void {
-  byId('canvasSection', HTMLElement).classList.add('visible');
+  openLayer('canvasSection');
   setBodyState('has-canvas', true);
   byId('uploadArea', HTMLElement).hidden = true;
   startPerlerView();

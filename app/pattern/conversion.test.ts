@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getCellSize } from '../canvas/state.ts';
+import { getCellSize } from './cell-size.ts';
 import { type CellSamples, cellSpan, gridFor, gridLevelBackgroundRemoval } from './conversion.ts';
 
 test.each([

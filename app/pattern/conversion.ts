@@ -1,5 +1,5 @@
 import { rgbToHex } from '../../lane/colour/lab.ts';
-import { getCellSize } from '../canvas/state.ts';
+import { getCellSize } from './cell-size.ts';
 import { nearestIn } from './colour.ts';
 import { countBead } from './counts.ts';
 import type { BeadCell, ColorMap, PaletteEntry, PixelData, SampledColor } from './types.ts';

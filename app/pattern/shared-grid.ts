@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { getCellSize } from '../canvas/state.ts';
+import { getCellSize } from './cell-size.ts';
 import { countBead } from './counts.ts';
 import type { BeadCell, ColorMap, PixelData } from './types.ts';
 

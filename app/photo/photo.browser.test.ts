@@ -81,7 +81,7 @@ test('the way back leads to the clean home, and the next visit starts afresh', a
   expect(app.document.body.className).not.toContain('has-canvas');
   await eventually(() => {
     press('#photoUploadPanel');
-    expect(find('#photoPage').className).toContain('open');
+    expect(find('#photoPage').className).toContain('active');
   });
   expect([find('#phEmptyCard').hidden, text('#phStatTotal')]).toEqual([false, '—']);
 });

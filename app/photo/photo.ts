@@ -14,7 +14,7 @@ import type { ColorEntry } from '../pattern/types.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
 import { beadColor, byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { chosenOption, startPickSheet } from './pick-sheet.ts';
 import { drawPreview, hasImage } from './preview.ts';
@@ -29,7 +29,7 @@ function openPhotoPage(): void {
 
 function reopenPhotoPage(): void {
   phEditClose();
-  byId('photoPage', HTMLElement).classList.add('open');
+  openLayer('photoPage');
   syncAll();
 }
 

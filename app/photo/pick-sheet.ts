@@ -1,6 +1,6 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../shell/dom.ts';
-import { closeLayer, closeOnTapBeside } from '../shell/layers.ts';
+import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
 
 /** The editor's selects that the page offers as sheets of big buttons. */
 const PICK_MAP = {
@@ -30,7 +30,7 @@ function openPickSheet(key: keyof typeof PICK_MAP, onPicked: () => void): void {
     ),
     byId('phPickList', HTMLElement),
   );
-  byId('phPickMask', HTMLElement).classList.add('open');
+  openLayer('phPickMask');
 }
 
 export function startPickSheet(onPicked: () => void): void {

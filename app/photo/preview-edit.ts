@@ -9,7 +9,7 @@ import type { BeadCell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer, isLayerOpen } from '../shell/layers.ts';
+import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { hasImage } from './preview.ts';
 
 /** What a finger does on the preview. It outlives pictures. */
@@ -44,7 +44,7 @@ function phEditOpen(): void {
   phEd.color ??= mostUsed?.hex ?? null;
   const fab = byId('phEditFab', HTMLElement).getBoundingClientRect();
   const column = byId('phEditCol', HTMLElement);
-  column.classList.add('open');
+  openLayer('phEditCol');
   placeBeside(column, fab, byId('phPreviewArea', HTMLElement).getBoundingClientRect());
   showEditState();
 }

@@ -1,5 +1,6 @@
 import { codeKey } from '../../lane/colour/codes.ts';
-import { editor, getCellSize } from '../canvas/state.ts';
+import { editor } from '../canvas/state.ts';
+import { getCellSize } from '../pattern/cell-size.ts';
 import { countBead } from '../pattern/counts.ts';
 import { PERLER_COLORS } from '../pattern/palettes.ts';
 import type { BeadCell, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';

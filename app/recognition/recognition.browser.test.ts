@@ -38,7 +38,7 @@ async function recognise(result: RecognitionResult, uri = picture) {
   };
   find('#recognizePanel')?.click();
   find('[data-source=auto]').click();
-  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+  await eventually(() => expect(find('#loadingOverlay').className).not.toContain('active'));
   return records;
 }
 

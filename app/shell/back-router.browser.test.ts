@@ -4,7 +4,7 @@ import { services } from './services.ts';
 import { startTabs } from './tabs/tabs.ts';
 
 const back = () => window.__appHandleBack?.();
-const open = () => [...document.querySelectorAll('.open, .active, .visible')].map(({ id }) => id);
+const open = () => [...document.querySelectorAll('.active')].map(({ id }) => id);
 
 beforeEach(() => {
   document.body.className = 'home-tab';
@@ -25,7 +25,8 @@ beforeEach(() => {
 });
 
 const addLayers = (...ids: string[]) => {
-  for (const id of ids) document.body.insertAdjacentHTML('beforeend', `<div id="${id}" class="open"></div>`);
+  for (const id of ids)
+    document.body.insertAdjacentHTML('beforeend', `<div id="${id}" class="active"></div>`);
 };
 
 test('each press closes one layer, topmost first, and only the clean home tab lets the phone leave', () => {

@@ -1,9 +1,6 @@
-const OPEN_STATES = ['active', 'open', 'visible'];
-
 /** Whether the page, mask or column with this id is there and open. */
 export function isLayerOpen(id: string): boolean {
-  const layer = document.getElementById(id);
-  return layer !== null && OPEN_STATES.some((state) => layer.classList.contains(state));
+  return document.getElementById(id)?.classList.contains('active') ?? false;
 }
 
 export function openLayer(id: string): void {
@@ -11,7 +8,7 @@ export function openLayer(id: string): void {
 }
 
 export function closeLayer(id: string): void {
-  document.getElementById(id)?.classList.remove(...OPEN_STATES);
+  document.getElementById(id)?.classList.remove('active');
 }
 
 /** A tap beside a sheet, on the dimmed page around it, closes it. */

@@ -1,4 +1,5 @@
 import { byId } from './dom.ts';
+import { closeLayer, isLayerOpen, openLayer } from './layers.ts';
 
 const WATCHDOG_MS = 25_000;
 let watchdog: ReturnType<typeof setTimeout> | undefined;
@@ -7,7 +8,7 @@ let watchdog: ReturnType<typeof setTimeout> | undefined;
 export function showLoading(text: string): void {
   clearTimeout(watchdog);
   setLoadingText(text);
-  byId('loadingOverlay', HTMLDivElement).classList.add('visible');
+  openLayer('loadingOverlay');
 }
 
 export function setLoadingText(text: string): void {
@@ -22,14 +23,14 @@ export function setLoadingBar(percent: number | null): void {
 
 export function hideLoading(): void {
   clearTimeout(watchdog);
-  byId('loadingOverlay', HTMLDivElement).classList.remove('visible');
+  closeLayer('loadingOverlay');
 }
 
 /** Gives the screen back after a while, whatever becomes of the work that covered it. */
 export function setupLoadingTimeout(): void {
   clearTimeout(watchdog);
   watchdog = setTimeout(() => {
-    if (!byId('loadingOverlay', HTMLDivElement).classList.contains('visible')) return;
+    if (!isLayerOpen('loadingOverlay')) return;
     console.warn('[loading] still covered after 25 s');
     hideLoading();
   }, WATCHDOG_MS);

@@ -26,7 +26,7 @@ export function inPage(app: Window & typeof globalThis) {
     /** Makes a photo of plain squares the pattern in the editor. */
     async openPhoto(rows: string[]): Promise<void> {
       chooseFile(find('#fileInput'), await drawnPicture(rows, 64));
-      await eventually(() => expect(find('#loadingOverlay').className).not.toContain('visible'));
+      await eventually(() => expect(find('#loadingOverlay').className).not.toContain('active'));
     },
   };
 }
