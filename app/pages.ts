@@ -1,5 +1,8 @@
 import { exitBeadingPage } from './beading/guide.ts';
 import { closeSheetIfAny } from './beading/sheets.ts';
+import { closeDetail } from './community/detail/detail.ts';
+import { leaveLibraryTab } from './community/list/list.ts';
+import { closePick } from './community/publish/pick.ts';
 import { closeBooking } from './depot/booking/booking.ts';
 import { exitBeadConfirm } from './depot/plan/plan.ts';
 import { hideMyDrawingsPage } from './drawings/page.ts';
@@ -19,6 +22,8 @@ import type { Page } from './shell/back-router.ts';
 export const PAGES: readonly Page[] = [
   { id: 'colorPickerOverlay' },
   { id: 'mergeDialog', isUnderBar: true },
+  { id: 'zqmemAuthMask', close() {} }, // only its own buttons close it: a code may be on its way
+  { id: 'myOverlay' },
   { back: stepProjectorBack },
   { id: 'btActMask' }, // also over the plan
   { id: 'bcReplaceMask' },
@@ -28,6 +33,12 @@ export const PAGES: readonly Page[] = [
   { back: closeSheetIfAny },
   { id: 'bdPage', close: exitBeadingPage },
   { id: 'loadingOverlay', close() {} }, // what runs now can't be broken off; leaving the app would lose it
+  { id: 'webdocMask', close() {} }, // as the page says: 关闭
+  { id: 'ptcPage' },
+  { id: 'cmlUploadsPage' },
+  { id: 'batchFormPage' },
+  { id: 'batchPickPage', close: closePick },
+  { id: 'creatorPage' },
   { id: 'btConfirmMask' },
   { id: 'btPromptMask' },
   { id: 'btPickerMask' },
@@ -47,4 +58,7 @@ export const PAGES: readonly Page[] = [
   { id: 'checkGridPage', close: leaveCheckGrid },
   { id: 'bpSrcPage', close: closeBpSrcPage, isUnderBar: true },
   { id: 'myDrawingsPage', close: hideMyDrawingsPage },
+  { id: 'cmlrMask', isUnderBar: true },
+  { id: 'cmlDetailPage', close: closeDetail, isUnderBar: true },
+  { id: 'cmlPage', isUnderBar: true, afterBack: leaveLibraryTab },
 ];

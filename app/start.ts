@@ -2,8 +2,10 @@ import './look/tokens.css';
 import './look/pieces.css';
 import './look/icons.css';
 import './shell/start.ts'; // before the areas, whose styles build on the frame's
+import { ACCOUNT } from './account/start.ts';
 import { BEADING } from './beading/start.ts';
 import { CANVAS } from './canvas/start.ts';
+import { COMMUNITY } from './community/start.ts';
 import { DEPOT } from './depot/start.ts';
 import { DRAWINGS } from './drawings/start.ts';
 import { EDITOR } from './editor/start.ts';
@@ -37,6 +39,8 @@ const AREAS = [
   BEADING,
   DRAWINGS,
   PROJECTOR,
+  COMMUNITY,
+  ACCOUNT,
   [() => startBackRouter(PAGES), revealPage, startSplash, startServiceWorker],
 ];
 

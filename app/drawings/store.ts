@@ -88,6 +88,12 @@ export function restoreDrawingMeta(ts: string): DrawingMeta | null {
   return (USE_FILE_STORAGE && metaFromFiles(ts)) || parseMeta(readText(metaKey(ts)));
 }
 
+/** A plain browser keeps the metadata in its list, and once kept it under a key of its own. */
+export function metaOf({ name, meta }: SavedDrawing): DrawingMeta | null {
+  const ts = drawingTs(name);
+  return (meta ? readMeta(meta) : null) ?? (ts ? restoreDrawingMeta(ts) : null);
+}
+
 function metaFromFiles(ts: string): DrawingMeta | null {
   try {
     const { ok, data } = askFiles('loadMeta', metaFile(ts));

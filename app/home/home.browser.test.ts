@@ -34,8 +34,6 @@ test('blank space takes a photo, but never on the home tab', async () => {
   await eventually(() => press('#phoneAlbum [alt="cat.jpg"]'));
   await eventually(() => expect(find('#statSize').textContent).toMatch(/^32×/));
 
-  find('[data-tab=my]').click();
-  expect(find('#photoUploadPanel').checkVisibility()).toBe(true);
   find('[data-tab=home]').click();
   expect(app.document.body.className).toBe('revealed home-mode home-tab');
   expect(app.__appHandleBack?.()).toBe(false);

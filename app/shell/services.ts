@@ -1,6 +1,6 @@
 import type { BeadingOptions, BeadingProgress } from '../canvas/beading-run.ts';
 import type { CalligraphySheet, FilterKind } from '../canvas/state.ts';
-import type { CommunityItem } from '../community/detail.ts';
+import type { CommunityItem } from '../community/item.ts';
 import type { Picture } from './picture.ts';
 import type { TabName } from './tabs/tabs.ts';
 
@@ -16,6 +16,7 @@ export interface Services {
   /** Loads the home banners unless they are there, and lets them turn again. */
   refreshBanner(): void;
   checkOtaUpdate(manual: boolean): void;
+  openGuide(): void;
 
   // Pattern and drawings
   /** Leaves whatever is being edited for the clean home; `skipTabReset` when the caller picks the tab itself. */
@@ -59,6 +60,11 @@ export interface Services {
   sendFrame(): void;
 
   // Recognition
+  /** Makes a pattern of the community library the current one; false when parts of it are missing. */
+  loadCommunityGrid(grid: unknown): boolean;
+  /** Whether what people correct is kept from the recogniser's training. */
+  fbOptedOut(): boolean;
+  fbSetOptOut(off: boolean): void;
   openBpSrcPage(): void;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
@@ -100,11 +106,13 @@ export interface Services {
 
   // Profile and community
   initMyPage(): void;
+  /** The account's dialog, signing in with a password unless another mode is asked for. */
+  zqAuthGoto(mode?: 'pwd' | 'code' | 'register' | 'reset'): void;
+  openCreatorPage(): void;
   /** The community list as a page of its own. */
   openCommunity(): void;
   /** The community list as the content of its tab. */
   cmlOpenAsTab(): void;
-  cmlCloseStack(): void;
   cmlOpenDetailById(id: string, item: CommunityItem): void;
 }
 

@@ -5,6 +5,8 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createCanvas } from '@napi-rs/canvas';
+import type { ListTimes } from '../../app/community/list/list.measure.ts';
+import { withApp } from '../../scripts/with-app.ts';
 import { openDatabase } from './database.ts';
 import { insertPattern, unpackGrid } from './patterns.ts';
 
@@ -24,6 +26,7 @@ export async function bench(): Promise<void> {
   try {
     await once(server.stdout, 'data');
     await measureList();
+    await measurePhone();
     await measureUploads();
   } finally {
     server.kill();
@@ -80,6 +83,18 @@ async function measureList(): Promise<void> {
   const slow = times[Math.floor(times.length * 0.99)];
   console.log(
     `  list of ${PATTERNS}: ${aSecond.toFixed(0)} a second for ${AT_ONCE} phones, slowest of a hundred ${slow.toFixed(0)} ms`,
+  );
+}
+
+/** The list on a phone half as fast as this computer. */
+async function measurePhone(): Promise<void> {
+  const { opening, median, slow } = await withApp<ListTimes>(async (page) => {
+    const devtools = await page.context().newCDPSession(page);
+    await devtools.send('Emulation.setCPUThrottlingRate', { rate: 2 });
+    return page.evaluate(`import('/app/community/list/list.measure.ts').then((module) => module.measure())`);
+  });
+  console.log(
+    `  on a phone: open after ${opening.toFixed(0)} ms, then a frame each ${median.toFixed(0)} ms, at worst ${slow.toFixed(0)} ms`,
   );
 }
 

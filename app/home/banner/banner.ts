@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import type { CommunityItem } from '../../community/detail.ts';
+import type { CommunityItem } from '../../community/item.ts';
 import { byId } from '../../shell/dom.ts';
 import { openArea } from '../../shell/feedback.ts';
 import { services } from '../../shell/services.ts';

@@ -1,4 +1,4 @@
-import { type CommunityItem, fetchPatternDetail } from '../../community/detail.ts';
+import { type CommunityItem, fetchDetail } from '../../community/item.ts';
 import { BANNERS_FILE } from '../../shell/cloud.ts';
 import { fetchWithTimeout } from '../../shell/http.ts';
 import { answerNative } from '../../shell/native.ts';
@@ -12,7 +12,7 @@ export async function loadBanners(): Promise<CommunityItem[]> {
   const fetched = bannerList(await fetchList());
   if (fetched) writeRecord(CACHE, { items: fetched });
   const ids = patternIds(fetched ?? bannerList(readText(CACHE)) ?? []);
-  const patterns = await Promise.all(ids.map(fetchPatternDetail));
+  const patterns = await Promise.all(ids.map(fetchDetail));
   return patterns.filter((pattern) => pattern !== null);
 }
 

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
+import { services } from '../../shell/services.ts';
 import { fetchGuide, type GuideBlock, type GuideModule, knownGuide } from './content.ts';
 
 let GD: GuideModule[] = [];
@@ -50,6 +51,7 @@ export function stepTutorialBack(): boolean {
 }
 
 export function startTutorial(): void {
+  services.openGuide = openGuide;
   onPress('connectCard', openGuide);
   onPress('gdNavBack', stepTutorialBack);
   onPress('gdDetailBack', stepTutorialBack);

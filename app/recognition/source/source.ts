@@ -2,9 +2,10 @@ import { albumPickAsFile } from '../../shell/album-picker.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
+import { loadCommunityGrid } from '../apply.ts';
 import { readsOnDevice } from '../bridge.ts';
 import { useChart } from '../colour-check/thumbnails.ts';
-import { fbResetSession } from '../feedback/feedback.ts';
+import { fbOptedOut, fbResetSession, fbSetOptOut } from '../feedback/feedback.ts';
 import { startCloudRecognize } from '../flow.ts';
 import { resetRecognition } from '../session.ts';
 
@@ -38,6 +39,7 @@ const SOURCES: Record<string, () => void> = {
 };
 
 export function startChartSource(): void {
+  Object.assign(services, { loadCommunityGrid, fbOptedOut, fbSetOptOut });
   services.openBpSrcPage = openBpSrcPage;
   services.resetRecognition = () => {
     resetRecognition();
@@ -45,6 +47,8 @@ export function startChartSource(): void {
     useChart(null, () => {});
   };
   onPress('bpSrcBack', closeBpSrcPage);
+  // The home screen opens the photo page for it.
+  onPress('photoUploadPanel', closeBpSrcPage);
   for (const [source, choose] of Object.entries(SOURCES)) {
     card(source)?.addEventListener('click', () => {
       closeBpSrcPage();

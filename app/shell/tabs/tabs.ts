@@ -1,8 +1,8 @@
 import { closePagesUnderBar } from '../back-router.ts';
 import { isEditing, setBodyState } from '../body-state.ts';
-import { byId, findById } from '../dom.ts';
+import { byId } from '../dom.ts';
 import { openArea } from '../feedback.ts';
-import { closeLayer } from '../layers.ts';
+import { closeLayer, openLayer } from '../layers.ts';
 import { services } from '../services.ts';
 
 export type TabName = 'home' | 'discover' | 'my';
@@ -21,21 +21,17 @@ function switchTab(name: TabName): void {
   setBodyState('home-tab', name === 'home');
   // A picture that was left starts again without correction.
   services.clearKeystoneState?.();
-  // Until there is a My page, its tab shows the panels of the home area.
-  const myPage = findById('myPage', HTMLElement);
-  myPage?.classList.toggle('active', name === 'my');
-  (document.querySelector('.app-container') as HTMLElement).hidden = name === 'my' && myPage !== null;
-
-  if (name === 'discover') (services.cmlOpenAsTab ?? services.showMyDrawingsPage)?.();
-  else {
-    closeLayer('myDrawingsPage');
-    services.cmlCloseStack?.();
-  }
+  closeLayer('myDrawingsPage');
+  closeLayer('myPage');
+  if (name === 'discover') services.cmlOpenAsTab?.();
   if (name === 'home') {
     services.renderMyDrawings?.();
     services.refreshBanner?.();
   }
-  if (name === 'my') services.initMyPage?.();
+  if (name === 'my') {
+    services.initMyPage?.();
+    openLayer('myPage');
+  }
 }
 
 function closeEverythingUnderTheBar(): void {

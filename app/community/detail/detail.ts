@@ -1,0 +1,152 @@
+import { html, render } from 'lit-html';
+import * as v from 'valibot';
+import { startBeading } from '../../canvas/beading-run.ts';
+import { saveDrawing } from '../../drawings/store.ts';
+import { GridData } from '../../pattern/shared-grid.ts';
+import { beadColor, byId, onPress } from '../../shell/dom.ts';
+import { myToast } from '../../shell/feedback.ts';
+import { communityCall } from '../../shell/gateway.ts';
+import { closeLayer, openLayer } from '../../shell/layers.ts';
+import { services } from '../../shell/services.ts';
+import { ago } from '../ago.ts';
+import { CommunityItem, themeLabel } from '../item.ts';
+import { type BeadCount, beadCounts, totalOf } from './beads.ts';
+
+export const detail = {
+  item: null as CommunityItem | null,
+  /** By pattern, as soon as its grid has arrived once. */
+  beads: new Map<string, BeadCount[]>(),
+  /** Counts what was begun here: an answer to anything but the latest comes too late to act. */
+  errand: 0,
+};
+
+/** Shows at once what the list knows of a pattern, and the rest as it arrives. */
+export async function openDetail(known: CommunityItem): Promise<void> {
+  detail.errand++;
+  detail.item = { ...known, dataUrl: undefined };
+  draw();
+  byId('cmldScroll', HTMLElement).scrollTop = 0;
+  openLayer('cmlDetailPage');
+  const { code, message, data } = await communityCall('detail', { id: known.id });
+  if (detail.item?.id !== known.id) return;
+  const item = v.safeParse(CommunityItem, data);
+  if (code === 0 && item.success) {
+    detail.item = item.output;
+    draw();
+    void countBeads(item.output);
+  } else myToast(message || '图纸加载失败');
+}
+
+export function closeDetail(): void {
+  detail.errand++;
+  detail.item = null;
+  closeLayer('cmlDetailPage');
+}
+
+function draw(): void {
+  const { item } = detail;
+  if (!item) return;
+  const { title, imgUrl, theme, w, h, size, authorName, ts, approvedAt, dataUrl } = item;
+  const author = authorName || 'Muvo用户';
+  const texts = {
+    cmldNavTitle: title || '图纸详情',
+    cmldTitle: title || '未命名图纸',
+    cmldTheme: themeLabel(theme),
+    cmldFace: [...author][0],
+    cmldAuthor: author,
+    cmldSize: `${w || size || '?'}×${h || size || '?'}`,
+    cmldTime: ago(approvedAt || ts),
+  };
+  for (const [part, text] of Object.entries(texts)) byId(part, HTMLElement).textContent = text;
+  render(imgUrl ? html`<img src=${imgUrl} alt="">` : '无预览图', byId('cmldPicture', HTMLElement));
+  for (const action of ['cmldSave', 'cmldGo']) byId(action, HTMLButtonElement).disabled = !dataUrl;
+  drawBeads();
+}
+
+function drawBeads(): void {
+  const { item } = detail;
+  const beads = item?.dataUrl ? detail.beads.get(item.id) : undefined;
+  const figures = item?.colorCount
+    ? [item.colorCount, item.beadCount ?? 0]
+    : beads
+      ? [beads.length, totalOf(beads)]
+      : [];
+  byId('cmldColors', HTMLElement).textContent = figures[0]?.toLocaleString() ?? '—';
+  byId('cmldBeads', HTMLElement).textContent = figures[1]?.toLocaleString() ?? '—';
+  render(beads?.length ? beadList(beads) : '', byId('cmldList', HTMLElement));
+}
+
+const beadList = (beads: BeadCount[]) => html`
+  <h2 class="section">
+    豆子清单<small class="num">共${beads.length}色 · ${totalOf(beads).toLocaleString()}颗</small>
+  </h2>
+  <ul class="card beads">
+    ${beads.map(
+      ({ hex, code, count, isPale }) => html`
+        <li>
+          <span class=${isPale ? 'bead full pale' : 'bead full'} style=${beadColor(hex)}>${code}</span>
+          <span class="num">${count}</span>
+        </li>`,
+    )}
+  </ul>`;
+
+/** Patterns published long ago don't say how many beads they need: their grid does. */
+async function countBeads(item: CommunityItem): Promise<void> {
+  if (!item.dataUrl || detail.beads.has(item.id)) return;
+  const grid = await fetchGrid(item);
+  if (!grid) return;
+  detail.beads.set(item.id, beadCounts(grid.colorMap));
+  if (detail.item?.id === item.id) drawBeads();
+}
+
+/** The pattern itself: from the gateway, or where that fails from its own address. */
+async function fetchGrid({ id, dataUrl }: CommunityItem): Promise<GridData | null> {
+  const { code, data } = await communityCall('grid', { id });
+  const answered = v.safeParse(GridData, data);
+  if (code === 0 && answered.success) return answered.output;
+  if (!dataUrl) return null;
+  try {
+    return v.parse(GridData, await (await fetch(dataUrl)).json());
+  } catch {
+    return null;
+  }
+}
+
+/** Makes the shown pattern the current one, and goes on from there unless the user has left meanwhile. */
+async function take(waiting: string, failure: string, goOn: () => void): Promise<void> {
+  if (!detail.item?.dataUrl) {
+    myToast('图纸加载中，请稍候');
+    return;
+  }
+  const errand = ++detail.errand;
+  myToast(waiting);
+  const grid = await fetchGrid(detail.item);
+  if (errand !== detail.errand) return;
+  if (services.loadCommunityGrid?.(grid)) goOn();
+  else myToast(failure);
+}
+
+function closeLibrary(): void {
+  closeDetail();
+  closeLayer('cmlPage');
+}
+
+const use = () =>
+  take('正在加载图纸…', '图纸加载失败', () => {
+    closeLibrary();
+    startBeading();
+  });
+
+const save = () =>
+  take('正在保存…', '图纸保存失败', () => {
+    const isSaved = saveDrawing('已保存到我的图纸') !== null;
+    if (isSaved) closeLibrary();
+    services.exitEditorToHome?.(!isSaved);
+  });
+
+export function startDetail(): void {
+  services.cmlOpenDetailById = (id, item) => void openDetail({ ...item, id });
+  onPress('cmlDetailBack', closeDetail);
+  onPress('cmldGo', use);
+  onPress('cmldSave', save);
+}

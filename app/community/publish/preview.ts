@@ -1,0 +1,28 @@
+import { encodePicture } from '../../drawings/store.ts';
+import type { PixelData } from '../../pattern/types.ts';
+
+const WANTED_PX = 720;
+
+/** Canvas pixels a cell of a preview: as many as fit, within limits. */
+export const previewCell = (gridW: number, gridH: number): number =>
+  Math.min(16, Math.max(2, Math.floor(WANTED_PX / Math.max(gridW, gridH))));
+
+/** The pattern in plain squares as a PNG address; empty when it can't be encoded. */
+export function previewOf({ pixelColors, gridW, gridH }: PixelData): string {
+  const cell = previewCell(gridW, gridH);
+  const canvas = document.createElement('canvas');
+  canvas.width = gridW * cell;
+  canvas.height = gridH * cell;
+  const context = canvas.getContext('2d');
+  if (!context) return '';
+  context.fillStyle = '#FFFFFF';
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      if (!bead) return;
+      context.fillStyle = bead.hex;
+      context.fillRect(gx * cell, gy * cell, cell, cell);
+    });
+  });
+  return encodePicture(canvas) ?? '';
+}

@@ -1,0 +1,63 @@
+import { html, render } from 'lit-html';
+import * as v from 'valibot';
+import { byId, onPress } from '../../shell/dom.ts';
+import { communityCall } from '../../shell/gateway.ts';
+import { closeLayer, openLayer } from '../../shell/layers.ts';
+import { readToken } from '../../shell/login.ts';
+
+const text = v.fallback(v.optional(v.string()), undefined);
+const UploadRow = v.object({ title: text, status: text, reviewNote: text, imgUrl: text });
+type UploadRow = v.InferOutput<typeof UploadRow>;
+const Uploads = v.object({ rows: v.array(UploadRow) });
+
+const WAITING = { label: '审核中', tag: 'wait' };
+const STATES = new Map([
+  ['pending', WAITING],
+  ['approved', { label: '已发布', tag: 'ok' }],
+  ['rejected', { label: '已驳回', tag: 'miss' }],
+  ['taken_down', { label: '已下架', tag: 'miss' }],
+]);
+
+let latestOpening = 0;
+
+export async function openMyUploads(): Promise<void> {
+  const opening = ++latestOpening;
+  openLayer('cmlUploadsPage');
+  show('加载中…');
+  if (!(await readToken())) {
+    show('登录后可查看投稿');
+    return;
+  }
+  const { code, message, data } = await communityCall('myUploads');
+  if (opening !== latestOpening) return;
+  const uploads = v.safeParse(Uploads, data);
+  if (code === 401) show('登录已失效，请重新登录');
+  else if (code !== 0 || !uploads.success) show(message || '加载失败');
+  else if (!uploads.output.rows.length) show('还没有投稿，去「我的图纸·作品」点「投稿」吧');
+  else show('', uploads.output.rows);
+}
+
+export const closeMyUploads = (): void => closeLayer('cmlUploadsPage');
+
+function show(state: string, rows: UploadRow[] = []): void {
+  const line = byId('cmluState', HTMLElement);
+  line.textContent = state;
+  line.hidden = !state;
+  render(rows.map(upload), byId('cmluList', HTMLElement));
+}
+
+function upload({ title, status, reviewNote, imgUrl }: UploadRow) {
+  const { label, tag } = STATES.get(status ?? '') ?? WAITING;
+  return html`
+    <li class="row">
+      ${imgUrl ? html`<img src=${imgUrl} alt="" loading="lazy">` : html`<i class="blank"></i>`}
+      <div>
+        <b>${title}<span class="tag ${tag}">${label}</span></b>
+        ${reviewNote && html`<p>理由：${reviewNote}</p>`}
+      </div>
+    </li>`;
+}
+
+export function startUploads(): void {
+  onPress('cmluBack', closeMyUploads);
+}
