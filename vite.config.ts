@@ -36,6 +36,8 @@ function classicScripts(): Plugin {
 export default defineConfig({
   base: './',
   plugins: [htmlIncludes(), classicScripts(), surroundings()],
+  // Tests open the whole app: a package that they came upon only then would reload every page.
+  optimizeDeps: { entries: ['*.html'] },
   build: {
     cssCodeSplit: false, // else a classic script would bring the styles, too late for the first picture
     rolldownOptions: { output: { format: 'iife' } },
