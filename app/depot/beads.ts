@@ -43,7 +43,7 @@ export const beadsInGrams = (grams: number, { brand }: DepotBead): number => gra
 /** Beads in the order of their codes, by the letters that these begin with. */
 export function bySeries<Bead extends DepotBead>(beads: Bead[]): Map<string, Bead[]> {
   const series = new Map<string, Bead[]>();
-  for (const bead of beads.toSorted((one, other) => naturalCodeCompare(one.code, other.code))) {
+  for (const bead of [...beads].sort((one, other) => naturalCodeCompare(one.code, other.code))) {
     const letters = /^[A-Za-z]+/.exec(bead.code)?.[0].toUpperCase() ?? '?';
     series.set(letters, [...(series.get(letters) ?? []), bead]);
   }

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { drag, eventually, inPage, openApp } from '../shell/testing.ts';
+import { drag, eventually, hold, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('depot');
 const { find, press, load, openPhoto } = inPage(app);
@@ -76,8 +76,10 @@ test('a finger that rests on a warehouse opens its menu, one that moves scrolls'
   const { left, top } = find('.warehouse').getBoundingClientRect();
   await drag([left + 40, top + 20], [left + 20, top + 20]);
   expect(open()).toEqual(['btPage']);
-  find('.warehouse').dispatchEvent(new app.PointerEvent('pointerdown', { bubbles: true }));
-  await eventually(() => expect(open()).toEqual(['btPage', 'btActMask']));
+  const menu = ['btPage', 'btActMask'];
+  await hold([left + 40, top + 20], () => eventually(() => expect(open()).toEqual(menu)));
+  await new Promise((resolve) => app.setTimeout(resolve, 100)); // a click would follow the finger
+  expect(open()).toEqual(menu);
   pressText('删除当前仓库');
   expect(told()).toBe('至少保留一个仓库');
 });

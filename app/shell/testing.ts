@@ -67,20 +67,32 @@ export const drag = (...points: Point[]): Promise<void> => touch(...points.map((
 
 /** Fingers on the app's screen, from places to places. */
 export async function touch(...moves: Point[][]): Promise<void> {
+  const send = fingers();
+  for (const [step, places] of moves.entries()) await send(step === 0 ? 'touchStart' : 'touchMove', places);
+  await send('touchEnd', []);
+}
+
+/** One finger that rests on a point of the app's screen until something has happened. */
+export async function hold(point: Point, until: () => Promise<unknown>): Promise<void> {
+  const send = fingers();
+  await send('touchStart', [point]);
+  await until();
+  await send('touchEnd', []);
+}
+
+function fingers(): (type: string, places: Point[]) => Promise<unknown> {
   // The test runner shows its page smaller than it is, and touches count on the screen.
   const shown = (window.frameElement as HTMLElement).getBoundingClientRect();
   const scale = shown.width / window.innerWidth;
   // However busy the computer is, the fingers are quick.
   let timestamp = Date.now() / 1000;
-  const send = (type: string, fingers: Point[]) => {
+  return (type, places) => {
     timestamp += 0.016;
-    const touchPoints = fingers.map(([x, y], id) => ({
+    const touchPoints = places.map(([x, y], id) => ({
       x: shown.left + x * scale,
       y: shown.top + y * scale,
       id,
     }));
     return cdp().send('Input.dispatchTouchEvent', { type, touchPoints, timestamp } as never);
   };
-  for (const [step, fingers] of moves.entries()) await send(step === 0 ? 'touchStart' : 'touchMove', fingers);
-  await send('touchEnd', []);
 }

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
+import emptyPicture from '../../look/art/empty.svg';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -105,7 +106,7 @@ function closedTab({ mode, tab }: BookingForm): TemplateResult {
   };
   return html`
     <div class="empty">
-      <span class="sign">${PAGES[mode].icon}</span><img src="/app/look/art/empty.svg" alt=""><p>${text[mode]}</p>
+      <span class="sign">${PAGES[mode].icon}</span><img src=${emptyPicture} alt=""><p>${text[mode]}</p>
     </div>`;
 }
 

@@ -14,7 +14,7 @@ export const planFigures = ({ rows, totalNeed, coveredOnHand, totalGap }: BeadPl
 
 /** What the pattern takes, missing colours first. */
 export function billSection({ rows, short }: BeadPlan, replace: (row: PlanRow) => void): TemplateResult {
-  const ordered = rows.toSorted(
+  const ordered = [...rows].sort(
     (one, other) =>
       Number(other.gap > 0) - Number(one.gap > 0) || naturalCodeCompare(one.bead.code, other.bead.code),
   );

@@ -1,4 +1,5 @@
 import { html, render, type TemplateResult } from 'lit-html';
+import emptyPicture from '../../look/art/empty.svg';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -62,7 +63,7 @@ function stockPage(reading: DepotReading): TemplateResult {
 
 const emptyStock = html`
   <div class="empty">
-    <img src="/app/look/art/empty.svg" alt="">
+    <img src=${emptyPicture} alt="">
     <b>当前仓库没有库存</b><span class="sign"> · </span><span class="soft">点顶部「补豆入库」把珠子加进来</span>
   </div>`;
 

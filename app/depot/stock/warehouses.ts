@@ -102,20 +102,20 @@ function openWarehouseMenu(onChange: () => void): void {
 export function bindWarehouseMenu(page: HTMLElement, onChange: () => void): void {
   let start: { x: number; y: number } | null = null;
   let timer = 0;
-  let isOpenedByPress = false;
-  const open = () => {
-    stopWaiting();
-    isOpenedByPress = true;
-    openWarehouseMenu(onChange);
-  };
+  let isOpened = false;
   const stopWaiting = () => {
     clearTimeout(timer);
     start = null;
   };
+  const open = () => {
+    stopWaiting();
+    isOpened = true;
+    openWarehouseMenu(onChange);
+  };
   const isOnWarehouse = ({ target }: Event) => (target as HTMLElement).closest('.warehouse') !== null;
 
   page.addEventListener('pointerdown', (event) => {
-    isOpenedByPress = false;
+    isOpened = false;
     if (!isOnWarehouse(event) || event.button !== 0) return;
     start = { x: event.clientX, y: event.clientY };
     timer = window.setTimeout(open, LONG_PRESS_MS);
@@ -129,15 +129,10 @@ export function bindWarehouseMenu(page: HTMLElement, onChange: () => void): void
   page.addEventListener('contextmenu', (event) => {
     if (!isOnWarehouse(event)) return;
     event.preventDefault();
-    if (!isOpenedByPress) open();
+    if (!isOpened) open();
   });
-  // The finger that opened the menu still ends in a click, which must not choose the warehouse under it.
-  page.addEventListener(
-    'click',
-    (event) => {
-      if (isOpenedByPress && isOnWarehouse(event)) event.stopPropagation();
-      isOpenedByPress = false;
-    },
-    true,
-  );
+  // The finger that opened the menu would end in a click beside it, and close it again.
+  page.addEventListener('touchend', (event) => {
+    if (isOpened && event.cancelable) event.preventDefault();
+  });
 }
