@@ -4,9 +4,11 @@ import { recognizeCells } from './cells/read.ts';
 import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
+import type { ModelSession } from './core/sessions.ts';
 import { recognize } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
+import type { CellPatch } from './image/types.ts';
 import { buildFeatures } from './lattice/features.ts';
 import { gridnetAxis } from './lattice/gridnet.ts';
 import { locate } from './lattice/locate.ts';
@@ -20,6 +22,35 @@ import { segments } from './math/numeric.ts';
 type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
   ? (...rest: Rest) => Result
   : never;
+
+/** The outer face promises callers this row of arguments. */
+const recognizeCellsInRow = (
+  ctx: EngineContext,
+  cell: ModelSession,
+  cells: readonly CellPatch[],
+  wm?: object | null,
+  pitch?: number,
+  cell2?: ModelSession | null,
+  cols?: number,
+  forceSecond?: boolean,
+  cellHi?: ModelSession | null,
+  cropLarge?: ((index: number) => CellPatch) | null,
+  cellFont?: ModelSession | null,
+  fontAnchor?: ReadonlySet<string> | null,
+) =>
+  recognizeCells(
+    ctx,
+    cells,
+    { cell, cell2: cell2 ?? null, cellHi: cellHi ?? null, cellFont: cellFont ?? null },
+    {
+      cols,
+      pitch,
+      isWatermarked: Boolean(wm),
+      forceSecond: forceSecond ?? false,
+      fontAnchor: fontAnchor ?? null,
+      ...(cropLarge && { cropLarge }),
+    },
+  );
 
 /** The engine's operations in the surroundings of one host. */
 export function createEngine(host: EngineHost) {
@@ -43,7 +74,7 @@ export function createEngine(host: EngineHost) {
     pitchPhaseVote,
     buildFeatures,
     cropCells,
-    recognizeCells: bind(recognizeCells),
+    recognizeCells: bind(recognizeCellsInRow),
     trimLegend: bind(trimLegend),
     legendCodeCell: bind(legendCodeCell),
     renderCell,

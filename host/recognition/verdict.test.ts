@@ -23,7 +23,7 @@ function verdict(counts: Partial<Record<Kind, number>>) {
     return inkedCell(i, kind === 'crossed out' ? [250, 250, 250] : [200, 60, 60]);
   });
   const answer = { ok: true, cols: kinds.length, rows: 1, grid } as ReadChart;
-  return judge({ answer, run: { cells, logitStore } as unknown as RecognitionRun });
+  return judge({ answer, run: { grid: { cells, logits: logitStore } } as unknown as RecognitionRun });
 }
 
 test.each<[Partial<Record<Kind, number>>, object]>([

@@ -70,13 +70,13 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   };
 }
 
-const isGuess = ({ logitStore }: RecognitionRun, cell: number): boolean =>
-  logitStore !== null && readMargin(logitStore.L, logitStore.N, cell) < MIN_MARGIN;
+const isGuess = ({ grid: { logits } }: RecognitionRun, cell: number): boolean =>
+  logits !== null && readMargin(logits.L, logits.N, cell) < MIN_MARGIN;
 
-function unreadCells({ cells, logitStore }: RecognitionRun, grid: CellCodes): number[] {
+function unreadCells({ grid: { cells, logits } }: RecognitionRun, grid: CellCodes): number[] {
   const empty = [...grid.keys()]
     .filter((i) => !grid[i])
-    .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logitStore?.B[i] ?? 0 }));
+    .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logits?.B[i] ?? 0 }));
   const ground = middleColour(empty.map(({ colour }) => colour));
   const isSurelyEmpty = ({ colour, blank }: (typeof empty)[number]): boolean =>
     blank >= SURELY_EMPTY && colourDistance(colour, ground) < OTHER_COLOUR;

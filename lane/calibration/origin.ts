@@ -20,7 +20,8 @@ export async function settleOrigin(
   loc: GridGeometry,
 ): Promise<GridGeometry> {
   let best = loc;
-  let clearest = await clarity(model, image, loc);
+  const base = await clarity(model, image, loc);
+  let clearest = base;
   for (const [origin, pitch] of [
     ['originY', 'pitchY'],
     ['originX', 'pitchX'],
@@ -34,7 +35,8 @@ export async function settleOrigin(
       if (clear > Math.max(needed, clearest)) [best, clearest] = [moved, clear];
     }
   }
-  return best;
+  const dy = best.originY - loc.originY;
+  return dy ? { ...best, oycalibAdopt: { dy, base, m: clearest } } : best;
 }
 
 /** By how much the best code leads, on average over some cells that hold one; 0 when none does. */

@@ -11,7 +11,7 @@ const F13: Rgb = [243, 87, 68];
 async function readWith(margin: number, colour: Rgb) {
   const cells = Array.from({ length: 11 }, (_, i) => inkedCell(i, i < 10 ? F19 : colour));
   const model = readingModel((i) => (i < 10 ? { code: 'F19', margin: 3 } : { code: 'F13', margin }));
-  return (await recognizeCells(testContext(), model, cells)).codes[10];
+  return (await recognizeCells(testContext(), cells, { cell: model })).codes[10];
 }
 
 test('a cell in doubt takes the code of the beads that share its colour', async () => {
@@ -23,13 +23,8 @@ test('a cell in doubt takes the code of the beads that share its colour', async 
 test('where print leaves open which of two codes it is, the bead’s colour decides', async () => {
   const cells = Array.from({ length: 12 }, (_, i) => inkedCell(i, [193, 68, 74]));
   const read = async (margin: number) =>
-    (
-      await recognizeCells(
-        testContext(),
-        readingModel(() => ({ code: 'P19', margin })),
-        cells,
-      )
-    ).codes[0];
+    (await recognizeCells(testContext(), cells, { cell: readingModel(() => ({ code: 'P19', margin })) }))
+      .codes[0];
   expect(await read(1)).toBe('F19');
   expect(await read(9)).toBe('P19');
 });

@@ -21,7 +21,7 @@ test('cells are read in batches; paper never reaches the model, blanks get no co
   };
   const batches: number[] = [];
   const model = readingModel((name) => readings[name] ?? { code: 'B7' }, batches);
-  const read = await recognizeCells(testContext({ CELL_CHUNK: '3' }), model, cells);
+  const read = await recognizeCells(testContext({ CELL_CHUNK: '3' }), cells, { cell: model });
   expect(read.codes).toEqual(['B7', null, null, 'H05', 'Z12', 'B7', 'B7', 'B7']);
   expect(read).toMatchObject({ filled: 7, wmBlanks: 0, routed2: false, routeRate: 0 });
   expect(batches).toEqual([3, 3, 1]);
@@ -39,16 +39,17 @@ test('on a watermarked chart a pale cell with light strokes is empty', async () 
   for (let i = 3; i < pale.length; i++) if (pale[i] === 20) pale[i] = 245;
   for (let y = 0; y < 32; y++) pale.fill(90, (y * 32 + 28) * 3, (y * 32 + 31) * 3);
   const model = readingModel(() => ({ code: 'F1', blank: 0.08 }));
-  const read = (wm?: object) => recognizeCells(testContext(), model, [pale, inkedCell(1)], wm);
-  expect((await read()).codes).toEqual(['F1', 'F1']);
-  expect(await read({})).toMatchObject({ codes: [null, 'F1'], wmBlanks: 1 });
+  const read = (isWatermarked: boolean) =>
+    recognizeCells(testContext(), [pale, inkedCell(1)], { cell: model }, { isWatermarked });
+  expect((await read(false)).codes).toEqual(['F1', 'F1']);
+  expect(await read(true)).toMatchObject({ codes: [null, 'F1'], wmBlanks: 1 });
 });
 
 /** 100 cells; the second model reads the first `flips` differently and is sure, the next `doubts` without the base being. */
 async function routed(flips: number, doubts: number, env: Record<string, string> = {}) {
   const base = readingModel((i) => ({ code: 'A1', margin: i >= flips && i < flips + doubts ? 0 : 12 }));
   const second = readingModel((i) => ({ code: i < flips + doubts ? 'B2' : 'A1', margin: 12 }));
-  const { routed2 } = await recognizeCells(testContext(env), base, chart(100), null, 20, second);
+  const { routed2 } = await recognizeCells(testContext(env), chart(100), { cell: base, cell2: second });
   return routed2;
 }
 
@@ -71,7 +72,12 @@ test('a chart whose layout names its family goes to the specialist unasked', asy
   const second = readingModel(() => ({ code: 'B2' }));
   const font = readingModel(() => ({ code: 'C3' }));
   const read = (force: boolean) =>
-    recognizeCells(testContext(), base, chart(20), null, 20, second, 5, force, null, null, font);
+    recognizeCells(
+      testContext(),
+      chart(20),
+      { cell: base, cell2: second, cellFont: font },
+      { forceSecond: force },
+    );
   expect(await read(true)).toMatchObject({ codes: Array(20).fill('B2'), routed2: true, routeRate: 0 });
   expect(await read(false)).toMatchObject({ codes: Array(20).fill('A1'), routed2: false });
 });
@@ -87,17 +93,9 @@ test.each([
   const font = readingModel((name) => ({ code: 'C3', margin: name < 100 ? 12 : mirrored }));
   const read = await recognizeCells(
     testContext(),
-    base,
     chart(40),
-    null,
-    20,
-    base,
-    8,
-    false,
-    null,
-    null,
-    font,
-    key,
+    { cell: base, cell2: base, cellFont: font },
+    { fontAnchor: key },
   );
   expect(read.routed2).toBe(expected);
 });
@@ -115,7 +113,7 @@ test('unsure cells are read again at 64 pixels, the least sure first, as long as
     crop.set(cells[i].subarray(0, 3));
     return crop;
   };
-  const read = await recognizeCells(ctx, base, cells, null, 20, null, 5, false, sharp, getCell64);
+  const read = await recognizeCells(ctx, cells, { cell: base, cellHi: sharp }, { cropLarge: getCell64 });
   // Cell 4 came first and wasn't sure enough; for cell 3 no time was left.
   expect(read.codes).toEqual(['H02', 'H02', 'A1', 'A1', 'A1']);
   expect(read.logitStore?.L[16 + 7]).toBe(5);
@@ -126,19 +124,19 @@ test('another model empties unsure cells that it finds blank', async () => {
   const strict = readingModel((i) => ({ code: 'A1', blank: i === 0 ? 0.5 : 0.95 }));
   const files = { folder: 'models', size: async () => 1, readText: async () => '' };
   const ctx = testContext({}, { openModel: async () => strict, files });
-  const read = await recognizeCells(ctx, base, chart(3));
+  const read = await recognizeCells(ctx, chart(3), { cell: base });
   expect(read.codes).toEqual(['A1', null, 'A1']);
   expect([...(read.logitStore?.B ?? [])].map((p) => p > 0.5)).toEqual([false, true, false]);
 });
 
 /** 10 columns; cell 55 was taken for blank though it looks like the `beads` cells of its code. */
-async function rescue(beads: number, p: number, wm?: object) {
+async function rescue(beads: number, p: number) {
   const cells = chart(100, (i) => (i < beads || i === 99 ? [225, 230, 225] : BLUE));
   const model = readingModel((i) => ({
     code: i < beads || i === 99 ? 'H2' : 'C5',
     blank: i === 55 ? p : 0.001,
   }));
-  const { codes } = await recognizeCells(testContext(), model, cells, wm, 20, null, 10);
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { cols: 10 });
   return codes[55];
 }
 

@@ -1,5 +1,5 @@
 import type { EngineContext } from '../core/context.ts';
-import type { ModelSession } from '../core/sessions.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
@@ -47,51 +47,61 @@ export interface CellReadResult {
   routeRate: number;
 }
 
+export type CellModelSet = Pick<ModelSessions, 'cell'> &
+  Partial<Pick<ModelSessions, 'cell2' | 'cellHi' | 'cellFont'>>;
+
+/** What is known of the chart; without it passes that ask for it do nothing. */
+export interface ChartCells {
+  /** Columns of the lattice. */
+  cols?: number | undefined;
+  /** The smaller side of a cell in the picture. */
+  pitch?: number | undefined;
+  isWatermarked?: boolean;
+  /** A cell at twice the size. */
+  cropLarge?: (index: number) => CellPatch;
+  /** The chart's layout proves that it is of the second model's family. */
+  forceSecond?: boolean;
+  /** The codes printed in the chart's own key, as far as colours tell. */
+  fontAnchor?: ReadonlySet<string> | null;
+}
+
 /** Reads the bead code in every cell of a chart. */
 export async function recognizeCells(
   ctx: EngineContext,
-  sess: ModelSession,
   cells: readonly CellPatch[],
-  wm?: object | null,
-  pitch?: number,
-  sess2?: ModelSession | null,
-  gcols?: number,
-  forceSess2?: boolean,
-  sessHi?: ModelSession | null,
-  getCell64?: ((index: number) => CellPatch) | null,
-  sessFont?: ModelSession | null,
-  fontAnchor?: ReadonlySet<string> | null,
+  models: CellModelSet,
+  chart: ChartCells = {},
 ): Promise<CellReadResult> {
   const { setting } = ctx;
+  const { isWatermarked = false } = chart;
   const medians = cells.map(cellMedian);
   const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
-  const models = {
-    base: sess,
-    second: sess2 ?? null,
-    font: sessFont ?? null,
-    forceSecond: forceSess2 ?? false,
-    fontAnchor: fontAnchor ?? null,
-  };
   const { model, routed2, routeRate } = await chooseModel(
     ctx,
-    models,
+    {
+      base: models.cell,
+      second: models.cell2 ?? null,
+      font: models.cellFont ?? null,
+      forceSecond: chart.forceSecond ?? false,
+      fontAnchor: chart.fontAnchor ?? null,
+    },
     inked.map((i) => cells[i]),
   );
 
   const read: CellRead = {
     cells,
-    gcols,
+    gcols: chart.cols,
     medians,
     readList: [...cells.keys()].filter((i) => setting('INK_GATE') || !isPlain(cells[i], medians[i])),
     codes: cells.map(() => null),
     logits: setting('CONSTRAINT_DECODE') ? createLogits(cells.length) : null,
     blanked: [],
   };
-  const wmBlanks = await mainRead(ctx, model, read, Boolean(wm), pitch);
-  if (sessHi && getCell64) await reread(ctx, read, sessHi, getCell64);
+  const wmBlanks = await mainRead(ctx, model, read, isWatermarked, chart.pitch);
+  if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
   voteByColour(read);
-  if (!wm) rescueBlanks(ctx, read);
+  if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
     recodeByColour(read);
     if (setting('BG_PURGE')) purgeNoise(read);

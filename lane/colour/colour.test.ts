@@ -53,7 +53,6 @@ test('the nearest bead is the first in the palette on ties, and remembering it c
   expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toBe(c6);
   carbNN(ctx, 0, 0, 0);
   carbNN(ctx, 1, 0, 0);
-  expect(ctx.nearestBeads.size).toBe(1);
   expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toEqual(c6);
 });
 

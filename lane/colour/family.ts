@@ -1,11 +1,10 @@
-import type { EngineContext } from '../core/context.ts';
-import type { Setting } from '../core/switches.ts';
+import { type EngineContext, once } from '../core/context.ts';
 import { PALETTES } from '../palettes.ts';
 import { srgb2labM } from './gate-distance.ts';
 import { ciede2000, colourDistance, hexToRgb, type Lab, rgbToLab } from './lab.ts';
 
 /** Which bead colours are too alike to be told apart by colour. */
-export interface ColourFamilies {
+interface ColourFamilies {
   /** Per code the other code nearest in colour, and its distance. */
   map: ReadonlyMap<string, { nn: string; nnD: number }>;
   /** Colours closer than this are one family. */
@@ -15,7 +14,7 @@ export interface ColourFamilies {
 }
 
 /** Null when the threshold is no number; colours then never abstain. */
-export function buildFamilies(setting: Setting): ColourFamilies | null {
+function buildFamilies({ setting }: EngineContext): ColourFamilies | null {
   const T = setting('LEG_FAM_DE');
   if (!Number.isFinite(T)) return null;
   const cie00 = setting('LEG_FAM_METRIC') === 'cie00';
@@ -42,9 +41,9 @@ export function buildFamilies(setting: Setting): ColourFamilies | null {
 }
 
 /** Whether colour alone is too weak a reason to change a printed code from `src` to `dst`. */
-export function famAbstain({ setting, families }: EngineContext, src: string, dst: string): boolean {
-  if (!setting('LEG_FAM_GATE') || !families) return false;
-  const target = families.map.get(dst);
-  if (!target || !families.map.has(src)) return false;
+export function famAbstain(ctx: EngineContext, src: string, dst: string): boolean {
+  const families = ctx.setting('LEG_FAM_GATE') ? once(ctx, buildFamilies) : null;
+  const target = families?.map.get(dst);
+  if (!families || !target || !families.map.has(src)) return false;
   return (families.mode === 'pair' ? families.dist(src, dst) : target.nnD) < families.T;
 }

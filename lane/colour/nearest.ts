@@ -1,4 +1,4 @@
-import type { EngineContext } from '../core/context.ts';
+import { type EngineContext, once } from '../core/context.ts';
 import { PALETTES } from '../palettes.ts';
 import { ciede2000, hexToRgb, type Lab, rgbToLab } from './lab.ts';
 
@@ -10,15 +10,21 @@ export const CARB_LAB: ReadonlyMap<string, Lab> = new Map(
 /** Colours that no real chart has shown yet: nothing is recoded from or to them on colour alone. */
 export const CARB_NOEVID: ReadonlySet<string> = new Set(['B4', 'B5', 'D15', 'R5']);
 
-export interface NearestBead {
+interface NearestBead {
   readonly n: string;
   readonly d: number;
 }
 
+const nearestSoFar = ({ setting }: EngineContext) => ({
+  limit: setting('CARB_CACHE_MAX'),
+  byColour: new Map<number, NearestBead>(),
+});
+
 /** The bead nearest to a colour of whole channels, remembered per colour: a chart's colours repeat heavily. */
 export function carbNN(ctx: EngineContext, r: number, g: number, b: number): NearestBead {
   const key = (r << 20) | (g << 10) | b;
-  const known = ctx.nearestBeads.get(key);
+  const { limit, byColour } = once(ctx, nearestSoFar);
+  const known = byColour.get(key);
   if (known) return known;
 
   const lab = rgbToLab(r, g, b);
@@ -27,7 +33,7 @@ export function carbNN(ctx: EngineContext, r: number, g: number, b: number): Nea
     const d = ciede2000(lab, beadLab);
     if (d < nearest.d) nearest = { n, d };
   }
-  if (ctx.nearestBeads.size >= ctx.limits.nearestBeads) ctx.nearestBeads.clear();
-  ctx.nearestBeads.set(key, nearest);
+  if (byColour.size >= limit) byColour.clear();
+  byColour.set(key, nearest);
   return nearest;
 }

@@ -1,10 +1,8 @@
-import { buildFamilies, type ColourFamilies } from '../colour/family.ts';
-import type { NearestBead } from '../colour/nearest.ts';
 import type { RulerReaders } from '../lattice/final-checks.ts';
+import { type Setting, settingsOf } from '../switches.ts';
 import type { EngineHost } from './host.ts';
 import type { ModelCache } from './model-sessions.ts';
 import { createRunState, type RunState } from './run-state.ts';
-import { type Setting, settingsOf } from './switches.ts';
 
 /** Handed to every function that reads a switch, keeps state or asks something of the host. */
 export interface EngineContext {
@@ -14,30 +12,30 @@ export interface EngineContext {
   readonly run: RunState;
   /** The loaded models; they live as long as the engine. */
   readonly models: ModelCache;
-  /** The nearest bead per colour asked for so far. */
-  readonly nearestBeads: Map<number, NearestBead>;
-  readonly families: ColourFamilies | null;
   /** Readers of the rulers printed around a chart; finding its lattice asks those that are there. */
   readonly rulers: RulerReaders;
-  /** Limits that keep the value they had when the engine started. */
-  readonly limits: { readonly longEdge: number; readonly nearestBeads: number };
+  /** What modules keep for as long as the engine lives, by the function that made it: see `once`. */
+  readonly memory: Map<unknown, unknown>;
 }
 
 /** Starts an engine in its surroundings. */
 export function createContext(host: EngineHost): EngineContext {
   // The quantity readers' newer flow is an experiment by its form, yet on unless the host decides.
   if (host.env.QTY_READFIX === undefined && host.env.QTY_READFIX_OFF !== '1') host.env.QTY_READFIX = '1';
-  const setting = settingsOf(host.env);
   return {
     host,
-    setting,
+    setting: settingsOf(host.env),
     run: createRunState(),
     models: { ppStat: 'off', loads: new Map() },
-    nearestBeads: new Map(),
-    families: buildFamilies(setting),
     rulers: {},
-    limits: { longEdge: setting('MAX_LONG_EDGE'), nearestBeads: setting('CARB_CACHE_MAX') },
+    memory: new Map(),
   };
+}
+
+/** What `make` answered when this engine first asked for it. `make` is a function of the module, never a new one. */
+export function once<Made>(ctx: EngineContext, make: (ctx: EngineContext) => Made): Made {
+  if (!ctx.memory.has(make)) ctx.memory.set(make, make(ctx));
+  return ctx.memory.get(make) as Made;
 }
 
 /** The same engine, for a run of its own. */

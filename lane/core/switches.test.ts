@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type SwitchName, settingsOf } from './switches.ts';
+import { type SwitchName, settingsOf } from '../switches.ts';
 import { testContext } from './testing.ts';
 
 test.each<[SwitchName, [string | undefined, unknown][]]>([

@@ -2,6 +2,7 @@ import type { CellCodes } from '../cells/read.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import { cornersAsTaken, latticeAsTaken } from '../image/straighten.ts';
+import type { Legend, LegendSource } from '../legend/legend.ts';
 import type { RecognitionRun } from './state.ts';
 
 interface Answered {
@@ -28,8 +29,20 @@ export interface ReadChart extends Answered {
   /** The paper's colour and the cells emptied on a watermarked chart. */
   wmBlank?: { base: Rgb; blanks: number };
   legendTrimmed: number;
-  /** Quantities by code as the chart's key declares them; null when no key was read. */
-  legend: Record<string, number> | null;
+  /** Quantities by code, as the chart's key declares them or as counted in the grid; null when neither was had. */
+  legend: Legend | null;
+  /** The colours of the key's blocks, as measured. */
+  blockOf?: Record<string, Rgb>;
+  /** What the legend's reader tells about it. */
+  legendDbg: LegendSource | string | null;
+  /** Codes whose quantity was counted, or can't be right. */
+  legendUnverified?: string[];
+  /** Codes whose quantity was printed and read. */
+  legendQtyOcr?: string[];
+  /** Who defines the chart's key, when it isn't its legend. */
+  route: string | null;
+  /** How codes were grouped by colour, when the chart was too coarse to read them one by one. */
+  consensus?: object;
   /** Whether a person had better check the result against the picture. */
   lowConfidence: boolean;
   scale: number;
@@ -45,9 +58,9 @@ export type Refusal = Answered & { ok: false } & Reason;
 
 export type RecognitionResult = ReadChart | Refusal;
 
-const answered = ({ host }: EngineContext, { w, h, t0 }: RecognitionRun): Answered => ({
-  imageW: w,
-  imageH: h,
+const answered = ({ host }: EngineContext, { picture, t0 }: RecognitionRun): Answered => ({
+  imageW: picture.w,
+  imageH: picture.h,
   ms: Math.round(host.now() - t0),
 });
 
@@ -57,24 +70,35 @@ export function refuse(ctx: EngineContext, run: RecognitionRun, why: Reason): vo
 }
 
 export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadChart {
-  const { t, wm, tilt } = run;
-  const loc = tilt ? latticeAsTaken(run.loc, tilt, run) : run.loc;
+  const { picture, grid, legend, route, reports } = run;
+  const { tilt } = picture;
+  const loc = tilt ? latticeAsTaken(grid.loc, tilt, picture) : grid.loc;
   return {
     ok: true,
     cols: loc.cols,
-    rows: t.rows,
+    rows: grid.rows,
     originX: loc.originX,
     originY: loc.originY,
     pitchX: loc.pitchX,
     pitchY: loc.pitchY,
-    ...(tilt && { corners: cornersAsTaken({ ...run.loc, rows: t.rows }, tilt, run) }),
-    grid: t.codes,
-    filled: t.filled ?? run.filled,
-    ...(wm && { wmBlank: { base: wm.base, blanks: run.wmBlanks } }),
-    legendTrimmed: t.trimmed,
-    legend: null,
-    lowConfidence: true,
-    scale: run.scale,
+    ...(tilt && { corners: cornersAsTaken({ ...grid.loc, rows: grid.rows }, tilt, picture) }),
+    grid: grid.codes,
+    filled: grid.filled,
+    ...(grid.wm && { wmBlank: { base: grid.wm.base, blanks: grid.wmBlanks } }),
+    legendTrimmed: grid.trimmed,
+    legend: legend.declared,
+    ...(legend.blockOf && { blockOf: legend.blockOf }),
+    legendDbg: legend.source,
+    ...(legend.unverified.size > 0 && { legendUnverified: [...legend.unverified] }),
+    ...(legend.printed.size > 0 && { legendQtyOcr: [...legend.printed] }),
+    route,
+    lowConfidence: isDoubtful(run),
+    ...(reports.consensus && { consensus: reports.consensus }),
+    scale: picture.scale,
     ...answered(ctx, run),
   };
 }
+
+/** Whether grid and key contradict each other, or one of them is a guess. */
+const isDoubtful = ({ legend, reports, route }: RecognitionRun): boolean =>
+  legend.declared === null || reports.consensus !== undefined || route === 'legend-sum-guard';

@@ -1,17 +1,36 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
+import { latticeStraightened } from '../image/straighten.ts';
 import type { GridGeometry } from '../image/types.ts';
+import { noteOrigins } from './changes.ts';
 import { assembleResult, type RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
 import { geometry } from './stages/geometry.ts';
+import { gridLegend } from './stages/grid-legend.ts';
 import { straighten } from './stages/straighten.ts';
-import { createRun, type RecognitionRun } from './state.ts';
+import { createRun, type RecognitionRun, type RunMarks, type RunPicture } from './state.ts';
 
-type Stage = (ctx: EngineContext, run: RecognitionRun) => void | Promise<void>;
+export interface Reading {
+  answer: RecognitionResult;
+  run: RecognitionRun;
+}
 
-/** A run from the picture to its answer, in this order. */
-const STAGES: readonly Stage[] = [straighten, geometry, cellRead];
+/** Reads the run's picture once more, with a lattice in that picture's pixels or a search of its own. */
+export type Rerun = (lattice: GridGeometry | null, marks: RunMarks) => Promise<Reading>;
+
+/** What a stage answers is filed as its report. */
+type Stage = (ctx: EngineContext, run: RecognitionRun, rerun: Rerun) => unknown;
+
+/** A run from the picture to its answer, in this order. A stage's name tells who brought a code or changed a cell. */
+const STAGES: Readonly<Record<string, Stage>> = {
+  geometry,
+  'cell-read': cellRead,
+  'grid-synth': gridLegend,
+};
+
+/** With the lattice and cells of another run, only what follows them is done anew. */
+const READS_GRID = new Set(['geometry', 'cell-read']);
 
 /**
  * Reads an uploaded chart. With `geomOverride`, a lattice in the uploaded picture's pixels, the grid is taken as given.
@@ -30,16 +49,57 @@ export async function recognizeOpenly(
   engine: EngineContext,
   imgBuf: Uint8Array,
   geomOverride: GridGeometry | null = null,
-): Promise<{ answer: RecognitionResult; run: RecognitionRun }> {
+): Promise<Reading> {
+  const t0 = engine.host.now();
+  engine.host.progress?.({ stage: 'prep' });
+  await getSessions(engine);
+  const picture = straighten(await decodeImage(engine, imgBuf), imgBuf);
+  return read(engine, picture, geomOverride && latticeIn(picture, geomOverride), {}, t0);
+}
+
+async function read(
+  engine: EngineContext,
+  picture: RunPicture,
+  given: GridGeometry | null,
+  marks: RunMarks,
+  t0: number,
+): Promise<Reading> {
   const ctx = forNewRun(engine);
-  const t0 = ctx.host.now();
-  ctx.host.progress?.({ stage: 'prep' });
-  const sessions = await getSessions(ctx);
-  const image = await decodeImage(ctx, imgBuf);
-  const run = createRun({ ...image, t0, sessions, geomOverride });
-  for (const stage of STAGES) {
-    await stage(ctx, run);
+  const run = createRun({
+    t0,
+    sessions: await getSessions(ctx),
+    picture: { ...picture },
+    given,
+    marks,
+    keepsOrigins: ctx.setting('LEG_TAIL_PRUNE'),
+    isDiagnosed: ctx.setting('HF_DBG'),
+  });
+  const rerun: Rerun = (lattice, newMarks) => read(engine, run.picture, lattice, newMarks, ctx.host.now());
+  for (const [name, stage] of Object.entries(STAGES)) {
+    if (marks.grid && READS_GRID.has(name)) continue;
+    run.stage = name;
+    const report = await stage(ctx, run, rerun);
+    if (report && typeof report === 'object') run.reports[name] = report;
     if (run.answer) break;
+    noteOrigins(run);
   }
+  for (const change of run.changes ?? []) ctx.host.log(`[RUN] ${change}`);
   return { answer: run.answer ?? assembleResult(ctx, run), run };
+}
+
+/** A lattice from outside in the pixels of the straightened picture; null when it can't be one. */
+function latticeIn(picture: RunPicture, given: GridGeometry): GridGeometry | null {
+  const { originX, originY, pitchX, pitchY, cols, rows } = given;
+  if (!(pitchX > 0 && pitchY > 0 && cols > 0 && rows > 0)) return null;
+  const { scale, tilt } = picture;
+  const lattice = {
+    originX: originX * scale,
+    originY: originY * scale,
+    pitchX: pitchX * scale,
+    pitchY: pitchY * scale,
+    // Counts from outside may be fractions.
+    cols: Math.max(1, Math.trunc(cols)),
+    rows: Math.max(1, Math.trunc(rows)),
+  };
+  return tilt ? latticeStraightened(lattice, tilt, picture) : lattice;
 }

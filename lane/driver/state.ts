@@ -1,57 +1,107 @@
-import type { TrimmedGrid } from '../cells/legend-trim.ts';
+import type { CellLogits } from '../cells/logits.ts';
 import type { PaperBase } from '../cells/paper-base.ts';
-import type { CellCodes, CellReadResult } from '../cells/read.ts';
+import type { CellCodes } from '../cells/read.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { Tilt } from '../image/tilt.ts';
 import type { CellPatch, GridGeometry, RgbImage } from '../image/types.ts';
+import { emptyLegend, type LegendState } from '../legend/legend.ts';
 import type { RecognitionResult } from './result.ts';
 
-/** What a run starts from. */
-interface Upload extends RgbImage {
-  readonly t0: number;
-  readonly sessions: ModelSessions;
-  /** The lattice that a person confirmed, in the uploaded picture's pixels. */
-  readonly geomOverride: GridGeometry | null;
-}
-
-interface Geometry {
-  /** How the picture was taken, when `rgb` had to be straightened; `loc` lies on the straightened picture. */
+/** The picture that a run works on. */
+export interface RunPicture extends RgbImage {
+  /** The file as uploaded; its pixels are those of `rgb` only while `tilt` is null and `scale` is 1. */
+  readonly file: Uint8Array;
+  /** How the picture was taken, when it had to be straightened; every lattice lies on the straightened one. */
   tilt: Tilt | null;
-  loc: GridGeometry;
 }
 
-interface CellReading extends Omit<CellReadResult, 'codes'> {
+/** The chart's lattice and what was read in its cells. */
+export interface RunGrid {
+  loc: GridGeometry;
   /** One patch per cell of the lattice. */
   cells: CellPatch[];
   /** The codes as read, over the whole lattice. */
+  asRead: CellCodes;
+  /** The codes as later stages correct them, row by row over the lattice's columns. Change them with `recode`. */
   codes: CellCodes;
-  /** The paper of a chart that has a watermark. */
+  /** Rows of `codes` that count: what lies below was cut off. */
+  rows: number;
+  trimmed: number;
+  /** Cells with something printed in them. */
+  filled: number;
+  logits: CellLogits | null;
+  /** Cells emptied because they show nothing but a watermark, and the paper of such a chart. */
+  wmBlanks: number;
   wm: Pick<PaperBase, 'base'> | null;
-  /** The grid as later stages correct it. */
-  t: TrimmedGrid;
+  /** A specialist read the cells, and how often the models disagreed. */
+  routed2: boolean;
+  routeRate: number;
 }
 
-/** Everything that the stages of one run share. A stage changes it in place, and later stages see the change. */
-export interface RecognitionRun extends Upload, Geometry, CellReading {
+/** What a run that another one started must not do again, or may take over. */
+export interface RunMarks {
+  /** The lattice was found at half its pitch; now it is given at the full one. */
+  pitch2x?: true;
+  /** Don't move the lattice's origin by what the cells read like. */
+  keepsOrigin?: true;
+  /** Read the legend without narrowing it to a band. */
+  wholeLegend?: true;
+  /** Lattice and cells as the first run read them. */
+  grid?: RunGrid;
+}
+
+/** Everything that the stages of one run share. Each part belongs to the code that its types come from. */
+export interface RecognitionRun {
+  readonly t0: number;
+  readonly sessions: ModelSessions;
+  readonly marks: RunMarks;
+  /** The lattice that a person confirmed or another run found, in pixels of `picture`; null when it is to be found. */
+  given: GridGeometry | null;
+  picture: RunPicture;
+  grid: RunGrid;
+  legend: LegendState;
+  /** Who defines the chart's key, when it isn't its legend: the tag of the decision. */
+  route: string | null;
+  /** What each stage said of its work, by the stage's name. */
+  reports: Record<string, object>;
+  /** The running stage, under whose name changes are told. */
+  stage: string;
+  /** The changes so far, while a diagnosis keeps them. */
+  changes: string[] | null;
   /** Set by a stage that ends the run. */
   answer: RecognitionResult | null;
 }
 
+interface Start extends Pick<RecognitionRun, 't0' | 'sessions' | 'marks' | 'picture' | 'given'> {
+  keepsOrigins: boolean;
+  isDiagnosed: boolean;
+}
+
 /** A run before its first stage: every field has the value that it keeps when the stage that sets it is absent. */
-export function createRun(upload: Upload): RecognitionRun {
+export function createRun({ keepsOrigins, isDiagnosed, ...start }: Start): RecognitionRun {
   return {
-    ...upload,
+    ...start,
+    grid: start.marks.grid ?? emptyGrid(),
+    legend: emptyLegend(keepsOrigins),
+    route: null,
+    reports: {},
+    stage: '',
+    changes: isDiagnosed ? [] : null,
     answer: null,
-    tilt: null,
-    loc: { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 },
-    cells: [],
-    codes: [],
-    filled: 0,
-    logitStore: null,
-    wmBlanks: 0,
-    routed2: false,
-    routeRate: 0,
-    wm: null,
-    t: { codes: [], rows: 0, trimmed: 0 },
   };
 }
+
+const emptyGrid = (): RunGrid => ({
+  loc: { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 },
+  cells: [],
+  asRead: [],
+  codes: [],
+  rows: 0,
+  trimmed: 0,
+  filled: 0,
+  logits: null,
+  wmBlanks: 0,
+  wm: null,
+  routed2: false,
+  routeRate: 0,
+});

@@ -1,4 +1,4 @@
-import type { EngineContext } from '../core/context.ts';
+import { type EngineContext, once } from '../core/context.ts';
 import { downscaleAuto } from './resample.ts';
 import type { PixelImage, RgbImage } from './types.ts';
 
@@ -19,9 +19,12 @@ export function decodePNG(ctx: EngineContext, file: Uint8Array): PixelImage {
   return decoders(ctx).png(file, ctx.setting('JPEG_MAX_MEM_MB') * MEGABYTE);
 }
 
+/** Stays what it was when the engine read its first picture, so that all pixels of its answers compare. */
+const longestEdge = ({ setting }: EngineContext): number => setting('MAX_LONG_EDGE');
+
 /** An uploaded PNG or JPEG file as the picture that the engine works on. */
 export async function decodeImage(ctx: EngineContext, file: Uint8Array): Promise<RgbImage> {
-  const maxEdge = ctx.limits.longEdge;
+  const maxEdge = once(ctx, longestEdge);
   const byLibvips = ctx.setting('USE_SHARP') && (await decoders(ctx).libvips(file, maxEdge));
   if (byLibvips) return byLibvips;
 

@@ -27,6 +27,8 @@ export interface GridGeometry {
   rulerFixed?: boolean;
   /** The ruler's digits fixed a count. */
   rocrFixed?: boolean;
+  /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */
+  oycalibAdopt?: { dy: number; base: number; m: number };
 }
 
 /** One cell of a chart, or one glyph, as R, G, B bytes: 32 × 32 pixels, or 64 × 64 for the models that look twice. */

@@ -8,43 +8,46 @@ import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import type { RecognitionRun } from '../state.ts';
+import type { RecognitionRun, RunGrid } from '../state.ts';
 
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
-  const { sessions, rgb, w, h } = run;
-  const doubtful = run.geomOverride || run.loc.rulerFixed ? NO_LINES : linesAround(run);
-  const loc = widen(run.loc, doubtful);
+  const { sessions, picture, grid, given } = run;
+  const { rgb, w, h } = picture;
+  const isSettled = given !== null || grid.loc.rulerFixed;
+  const doubtful = isSettled ? NO_LINES : linesAround(run);
+  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, grid.loc) : null;
+  grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
+  const loc = widen(grid.loc, doubtful);
+  grid.loc = loc;
   const cells = cropCells(rgb, w, h, loc);
-  run.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
-  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, run.loc) : null;
-  run.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
+  grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
 
-  const read = await recognizeCells(
-    ctx,
-    sessions.cell,
-    run.cells,
-    run.wm,
-    Math.min(loc.pitchX, loc.pitchY),
-    sessions.cell2,
-    loc.cols,
-    false,
-    sessions.cellHi,
-    (index) => cropCellN(rgb, w, h, loc, index, 64),
-    sessions.cellFont,
-  );
-  Object.assign(run, read);
-  run.loc = loc;
-  if (!run.geomOverride && !loc.rulerFixed) cutForeignLines(run, doubtful);
-  if (run.logitStore) rescueLegible(run.codes, run.logitStore);
-  run.t = trimLegend(ctx, run.codes, run.loc.cols, run.loc.rows);
+  const read = await recognizeCells(ctx, grid.cells, sessions, {
+    cols: loc.cols,
+    pitch: Math.min(loc.pitchX, loc.pitchY),
+    isWatermarked: grid.wm !== null,
+    cropLarge: (index) => cropCellN(rgb, w, h, loc, index, 64),
+  });
+  Object.assign(grid, {
+    asRead: read.codes,
+    filled: read.filled,
+    logits: read.logitStore,
+    wmBlanks: read.wmBlanks,
+    routed2: read.routed2,
+    routeRate: read.routeRate,
+  });
+  if (!isSettled) cutForeignLines(grid, doubtful);
+  if (grid.logits) rescueLegible(grid.asRead, grid.logits);
+  const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.asRead, grid.loc.cols, grid.loc.rows);
+  Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
 }
 
 const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };
 
 /** Where there is room for one more line of cells: the lattice's box may have missed it. */
-function linesAround({ loc, w, h }: RecognitionRun): OuterLines {
-  const { originX, originY, pitchX, pitchY, cols, rows } = loc;
+function linesAround({ grid, picture: { w, h } }: RecognitionRun): OuterLines {
+  const { originX, originY, pitchX, pitchY, cols, rows } = grid.loc;
   return {
     left: Number(originX >= pitchX),
     right: Number(originX + (cols + 1) * pitchX <= w),
@@ -62,17 +65,17 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 });
 
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
-function cutForeignLines(run: RecognitionRun, doubtful: OuterLines): void {
-  const { loc, cells, codes, logitStore } = run;
-  const lines = findForeignLines(cells, codes, logitStore, loc.cols, doubtful);
+function cutForeignLines(grid: RunGrid, doubtful: OuterLines): void {
+  const { loc, cells, asRead, logits } = grid;
+  const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return;
   const isKept = new Set(kept);
-  run.filled -= cells.filter((cell, i) => !isKept.has(i) && !isBlank(cell)).length;
-  run.cells = kept.map((i) => cells[i]);
-  run.codes = kept.map((i) => codes[i]);
-  run.logitStore = logitStore && pickCells(logitStore, kept);
-  run.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
+  grid.filled -= cells.filter((cell, i) => !isKept.has(i) && !isBlank(cell)).length;
+  grid.cells = kept.map((i) => cells[i]);
+  grid.asRead = kept.map((i) => asRead[i]);
+  grid.logits = logits && pickCells(logits, kept);
+  grid.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
 }
 
 /** Paper that is light yet far from white, tinted or evenly grey; a photograph's ground is darker. */

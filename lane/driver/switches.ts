@@ -1,0 +1,16 @@
+import { experiment, kill, number, presence, unlessOff } from '../core/switch-forms.ts';
+
+/** A whole run. */
+export const DRIVER_SWITCHES = {
+  /** Keeps which stage brought each code of the legend. */
+  LEG_TAIL_PRUNE: kill,
+  FS_RETRY_OFF: presence,
+  SIZE_CAP_CELLS: number(25600),
+  CELL_FLIP: experiment,
+  WM_GATE: unlessOff,
+  WM_PAPER_LUM: number(120),
+  WM_PAPER_DEV: number(60),
+  WM_PAPER_SAT: number(18),
+  WM_PAPER_P10: number(60),
+  WM_PAPER_INK: number(0.85),
+};

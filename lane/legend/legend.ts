@@ -1,0 +1,40 @@
+import type { Rgb } from '../colour/lab.ts';
+
+/** Quantities by bead code; null where a chart names a code without a legible quantity. */
+export type Legend = Record<string, number | null>;
+
+/** What a reader tells about the legend that it made. Later stages act by its marks. */
+export interface LegendSource {
+  /** Keys, and a word for each item that was looked at. */
+  nc?: number;
+  items?: string;
+  /** The quantities were counted in the grid. */
+  gridSynth?: boolean;
+  [mark: string]: unknown;
+}
+
+/** What a run knows of its chart's key. */
+export interface LegendState {
+  declared: Legend | null;
+  source: LegendSource | string | null;
+  /** Codes whose quantity was counted, or can't be right. */
+  unverified: Set<string>;
+  /** Codes whose quantity was printed and read. */
+  printed: Set<string>;
+  /** Printed quantities that no count of the grid may replace. */
+  trusted: Set<string>;
+  /** Per code the stage that brought it first. */
+  origins: Map<string, string> | null;
+  /** The colours of the key's blocks, as measured. */
+  blockOf: Record<string, Rgb> | null;
+}
+
+export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
+  declared: null,
+  source: null,
+  unverified: new Set(),
+  printed: new Set(),
+  trusted: new Set(),
+  origins: keepsOrigins ? new Map() : null,
+  blockOf: null,
+});

@@ -1,0 +1,28 @@
+import { CELLS_SWITCHES } from './cells/switches.ts';
+import { COLOUR_SWITCHES } from './colour/switches.ts';
+import type { Form } from './core/switch-forms.ts';
+import { CORE_SWITCHES } from './core/switches.ts';
+import { DRIVER_SWITCHES } from './driver/switches.ts';
+import { IMAGE_SWITCHES } from './image/switches.ts';
+import { LATTICE_SWITCHES } from './lattice/switches.ts';
+import { LEGEND_SWITCHES } from './legend/switches.ts';
+
+/** Every switch of the engine, how it is tested and what holds when it is not set. Each area declares its own. */
+export const SWITCHES = {
+  ...CORE_SWITCHES,
+  ...IMAGE_SWITCHES,
+  ...CELLS_SWITCHES,
+  ...DRIVER_SWITCHES,
+  ...LEGEND_SWITCHES,
+  ...LATTICE_SWITCHES,
+  ...COLOUR_SWITCHES,
+} satisfies Record<string, Form<unknown>>;
+
+export type SwitchName = keyof typeof SWITCHES;
+
+/** Reads a switch at the moment of the call. */
+export type Setting = <Name extends SwitchName>(name: Name) => ReturnType<(typeof SWITCHES)[Name]>;
+
+export function settingsOf(env: Record<string, string | undefined>): Setting {
+  return ((name: SwitchName) => SWITCHES[name](env[name])) as Setting;
+}
