@@ -113,6 +113,5 @@ test('the plan leads from a photo to its beads, with one colour replaced and the
   press('.buy');
   expect(find('#btRpMask').textContent).toContain('共 2 色 · 需补 512 粒');
   // The depot lies over the photo page, which waits under it.
-  expect([back(), back(), open()]).toEqual([true, true, []]);
-  expect(find('#photoPage').className).toContain('open');
+  expect([back(), back(), open()]).toEqual([true, true, ['photoPage']]);
 });
