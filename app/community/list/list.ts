@@ -57,10 +57,13 @@ async function load(): Promise<void> {
   }
 }
 
+/** Says why there are no cards, or makes room for them. */
 function say(text: string): void {
-  const line = byId('cmlState', HTMLElement);
-  line.hidden = text === '';
-  line.textContent = text;
+  const place = byId('cmlEmpty', HTMLElement);
+  place.hidden = text === '';
+  place.classList.toggle('waiting', library.state === 'loading');
+  byId('cmlState', HTMLElement).textContent = text;
+  byId('cmlRetry', HTMLElement).hidden = library.state !== 'failed';
 }
 
 function draw(): void {
@@ -126,6 +129,7 @@ export function startList(): void {
     leaveLibraryTab();
   });
   onPress('cmlMyUploadsBtn', () => openMyUploads());
+  onPress('cmlRetry', load);
   for (const button of byId('cmlSorts', HTMLElement).querySelectorAll('button')) {
     button.addEventListener('click', () => choose({ sort: button.dataset.sort as Sort }));
   }

@@ -1,0 +1,126 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { GatewayReply } from '../shell/gateway.ts';
+import { eventually, inPage, openApp } from '../shell/testing.ts';
+
+const app = await openApp('account');
+const { find, press, load } = inPage(app);
+const { openOutside } = await load<typeof import('./outside.ts')>('/app/account/outside.ts');
+const storage = app.localStorage;
+const text = (selector: string) => find(selector).textContent.replace(/\s+/g, ' ').trim();
+const told = () => [...app.document.querySelectorAll('.toast')].at(-1)?.textContent;
+const field = (id: string) => find<HTMLInputElement>(`#zqmemAuth${id}`);
+const pressText = (label: string) =>
+  [...app.document.querySelectorAll<HTMLElement>('#mySheet button')]
+    .find((button) => button.textContent.includes(label))
+    ?.click();
+
+let answer: GatewayReply = { code: 0 };
+let asked: Record<string, unknown> = {};
+app.fetch = async (_, options) => {
+  asked = JSON.parse(String(options?.body));
+  return Response.json(answer);
+};
+
+beforeEach(() => {
+  for (const toast of app.document.querySelectorAll('.toast')) toast.remove();
+  press('[data-tab=my]');
+});
+
+async function signIn(): Promise<void> {
+  answer = { code: 0, data: { token: 'token', user: { phone: '13912345678' } } };
+  press('#myAuthBtn');
+  field('Phone').value = '13912345678';
+  field('Pwd').value = 'beads123';
+  press('#zqmemAuthGo');
+  await eventually(() => expect(text('#myAuthBtn')).toBe('退出账号'));
+}
+
+test('signing in says what is wrong, and goes on without text messages', async () => {
+  press('#myAuthBtn');
+  press('#zqmemAuthRegister');
+  field('Phone').value = '12912345678';
+  press('#zqmemAuthGo');
+  expect(text('#zqmemAuthErr')).toBe('手机号格式不正确');
+  field('Phone').value = '13912345678';
+  field('Pwd').value = '12345';
+  press('#zqmemAuthGo');
+  expect(text('#zqmemAuthErr')).toBe('密码需 6-32 位');
+  expect(asked).toEqual({});
+
+  answer = { code: 503 };
+  press('#zqmemAuthSendCode');
+  await eventually(() => expect(told()).toBe('短信服务未开通，请用密码'));
+  expect(field('Code').checkVisibility()).toBe(false);
+  answer = { code: 0, data: { token: 'token' } };
+  field('Pwd').value = 'beads123';
+  press('#zqmemAuthGo');
+  await eventually(() => expect(text('#zqmemAuthErr')).toBe('操作失败'));
+  expect(asked).toEqual({ action: 'auth', op: 'register', phone: '13912345678', password: 'beads123' });
+  expect(text('#myAuthBtn')).toBe('登录');
+  press('#zqmemAuthClose');
+});
+
+test('signing out leaves no password behind, and keeps what people have made', async () => {
+  await signIn();
+  press('#myNickname');
+  const name = find<HTMLInputElement>('#mySheet input');
+  name.value = '<i>阿柚';
+  name.dispatchEvent(new Event('input'));
+  pressText('保存');
+  expect(text('#myNickname')).toBe('<i>阿柚');
+
+  const { points } = JSON.parse(storage.getItem('zqlt_points') ?? '');
+  vi.spyOn(app, 'confirm').mockReturnValue(true);
+  press('#myAuthBtn');
+  expect([text('#myAuthBtn'), text('#myNickname')]).toEqual(['登录', '拼豆爱好者']);
+  expect([field('Pwd').value, text('#statPoints b')]).toEqual(['', String(points)]);
+});
+
+test('an account is deleted only with its password', async () => {
+  await signIn();
+  press('#mySettings');
+  pressText('注销账号');
+  answer = { code: 400, message: '手机号或密码不正确' };
+  find<HTMLInputElement>('#zqDelPwd').value = 'wrong';
+  pressText('确认注销');
+  await eventually(() => expect(text('#zqDelErr')).toBe('手机号或密码不正确'));
+  answer = { code: 0 };
+  pressText('确认注销');
+  await eventually(() => expect(told()).toBe('账号已注销'));
+  expect(asked).toMatchObject({ op: 'deleteAccount', token: 'token', password: 'wrong' });
+  expect(text('#myAuthBtn')).toBe('登录');
+});
+
+test('a full storage is told, and damaged points are set aside', () => {
+  press('#myNickname');
+  const full = vi.spyOn(app.Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new Error('full');
+  });
+  pressText('保存');
+  expect(told()).toBe('保存失败，手机存储空间不足');
+  expect(find('#myOverlay').className).toContain('active');
+  full.mockRestore();
+  expect(app.__appHandleBack?.()).toBe(true);
+
+  storage.setItem('zqlt_points', '{"points": 260');
+  press('#statPoints');
+  expect([text('#ptcPoints'), storage.getItem('zqlt_points_damaged1')]).toEqual(['100', '{"points": 260']);
+  app.__appHandleBack?.();
+});
+
+test('links lead out of the app, never into it', () => {
+  const openUrl = vi.fn();
+  app.VezivBridge = { openUrl };
+  for (const link of [
+    'javascript:alert(1)',
+    ' JAVA\nscript:alert(1)',
+    'data:text/html,x',
+    'file:///etc',
+    'x',
+  ]) {
+    openOutside(link);
+  }
+  expect(openUrl).not.toHaveBeenCalled();
+  openOutside('https://muvo.example/shop');
+  expect(openUrl).toHaveBeenCalledWith('https://muvo.example/shop');
+});
