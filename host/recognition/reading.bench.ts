@@ -4,31 +4,31 @@ import { recognizeOpenly } from '../../lane/driver/run.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import { nodeHost } from '../../lane/node/host.ts';
 import { Random } from '../../training/charts/random.ts';
-import { testCharts } from '../../training/charts/test-charts.ts';
+import { TEST_KINDS, testCharts } from '../../training/charts/test-charts.ts';
 import type { Chart } from '../../training/charts/truth.ts';
 import { photographed } from '../../training/charts/wear.ts';
 import { judge } from './verdict.ts';
 
-const CHARTS = 40;
 const DEGREE = Math.PI / 180;
 
-/** Charts photographed up to so many degrees askew. */
-function* heldAskew(degrees: number): Generator<Chart> {
-  let seed = 0;
-  for (const chart of testCharts(CHARTS, 'clean')) {
+/** Charts photographed up to so many degrees askew, on a ground of their own paper. */
+function* heldAskew(count: number, seed: number, degrees: number): Generator<Chart> {
+  let at = seed * 0x1000;
+  for (const chart of testCharts(count, 'clean', seed)) {
     const { picture, truth } = chart;
     const cells = Math.max(picture.w, picture.h) / 2 / truth.lattice.pitchX;
-    yield photographed(new Random(seed++), chart, (cells * degrees * DEGREE) / 0.6);
+    yield photographed(new Random(at++), chart, (cells * degrees * DEGREE) / 0.6);
   }
 }
 
-const KINDS: Record<string, () => Iterable<Chart>> = {
-  clean: () => testCharts(CHARTS, 'clean'),
-  'few beads at the edges': () => testCharts(CHARTS, 'sparse edges'),
-  typical: () => testCharts(CHARTS, 'typical'),
-  'small print': () => testCharts(CHARTS, 'small print'),
-  'photographed, up to 1° askew': () => heldAskew(1),
-  'photographed, up to 20° askew': () => heldAskew(20),
+type Draw = (count: number, seed: number) => Iterable<Chart>;
+
+const KINDS: Record<string, Draw> = {
+  ...Object.fromEntries(
+    TEST_KINDS.map((kind): [string, Draw] => [kind, (count, seed) => testCharts(count, kind, seed)]),
+  ),
+  'photographed, up to 1° askew': (count, seed) => heldAskew(count, seed, 1),
+  'photographed, up to 20° askew': (count, seed) => heldAskew(count, seed, 20),
 };
 
 interface Reading {
@@ -68,28 +68,30 @@ function compare(found: Awaited<ReturnType<typeof recognizeOpenly>>['answer'], {
   return { exact, beads, right: codes.filter(isRight).length };
 }
 
-/** Prints per kind of chart how many sizes and beads are right; a wrong size counts as all beads wrong. */
-export async function bench(): Promise<void> {
+/**
+ * Prints per kind of chart how many sizes and beads are right; a wrong size counts as all beads wrong. After the
+ * bench's name may stand a part of the kinds' names, how many charts of each, and a seed for others than last time.
+ */
+export async function bench(part = '', charts = '20', seed = '0'): Promise<void> {
   const read = createReader();
-  console.log('charts'.padEnd(32), 'size exact  beads right  s a chart  wrong size called good');
-  for (const [kind, charts] of Object.entries(KINDS)) {
+  const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 's a chart'];
+  console.log('charts'.padEnd(32), ...columns.map((column) => column.padStart(column.length + 2)));
+  for (const [kind, draw] of Object.entries(KINDS).filter(([name]) => name.includes(part))) {
     const readings: Reading[] = [];
-    for (const chart of charts()) readings.push(await read(chart));
+    for (const chart of draw(Number(charts), Number(seed))) readings.push(await read(chart));
     const sum = (value: (reading: Reading) => number) =>
       readings.reduce((total, reading) => total + value(reading), 0);
-    const percent = (part: number, whole: number) => `${((100 * part) / whole).toFixed(1)} %`.padStart(10);
+    const beadsRight = (100 * sum(({ right }) => right)) / sum(({ beads }) => beads);
+    const figures = [
+      sum(({ exact }) => Number(exact)),
+      sum(({ exact, calledGood }) => Number(!exact && !calledGood)),
+      sum(({ exact, calledGood }) => Number(!exact && calledGood)),
+      `${beadsRight.toFixed(1)} %`,
+      (sum(({ seconds }) => seconds) / readings.length).toFixed(2),
+    ];
     console.log(
       kind.padEnd(32),
-      percent(
-        sum(({ exact }) => Number(exact)),
-        readings.length,
-      ),
-      percent(
-        sum(({ right }) => right),
-        sum(({ beads }) => beads),
-      ).padStart(12),
-      (sum(({ seconds }) => seconds) / readings.length).toFixed(2).padStart(10),
-      String(sum(({ exact, calledGood }) => Number(!exact && calledGood))).padStart(10),
+      ...figures.map((figure, i) => String(figure).padStart(columns[i].length + 2)),
     );
   }
 }

@@ -15,7 +15,8 @@ export function pixelsOf(ctx: SKRSContext2D): PixelImage {
   return { rgb, w, h };
 }
 
-function canvasOf({ rgb, w, h }: PixelImage) {
+/** A picture to draw with. */
+export function canvasOf({ rgb, w, h }: PixelImage) {
   const canvas = createCanvas(w, h);
   const ctx = canvas.getContext('2d');
   const pixels = ctx.createImageData(w, h);

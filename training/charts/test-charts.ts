@@ -1,12 +1,14 @@
+import { chooseBend, FLAT, type Pose } from './camera.ts';
 import { heldOutFaces } from './fonts.ts';
 import { chooseLook, type Look } from './look.ts';
+import { onMonitor } from './monitor.ts';
 import { drawPage } from './page.ts';
 import { drawPattern, type Pattern } from './pattern.ts';
 import { Random } from './random.ts';
+import { onScreen } from './screenshot.ts';
+import { onTable } from './table.ts';
 import type { Chart } from './truth.ts';
 import { passAround, photographed } from './wear.ts';
-
-export type TestKind = 'clean' | 'typical' | 'small print' | 'photographed' | 'sparse edges';
 
 /** Far from the seeds of training charts. */
 const FIRST_SEED = 0x7e57_0000;
@@ -53,7 +55,47 @@ function sparselyEdged(random: Random, { cols, rows, beads }: Look): Pattern {
   });
 }
 
-const draw: Record<TestKind, (random: Random) => Chart> = {
+/** A page as people find it, in any style, that can be read where it is large enough. */
+function readablePage(random: Random, wish: Partial<Look>): Chart {
+  const look = chooseLook(random, heldOutFaces(), {
+    printed: true,
+    screen: false,
+    watermark: false,
+    inkStrength: 1,
+    codeSize: random.between(0.38, 0.52),
+    legendText: 24,
+    ...wish,
+  });
+  return drawPage(random, look);
+}
+
+/** As large as a printed sheet carries it. */
+function printedSheet(random: Random, most: number): Chart {
+  const cols = random.whole(16, most);
+  const rows = random.whole(
+    Math.max(14, Math.round(cols * 0.7)),
+    Math.min(most + 10, Math.round(cols * 1.4)),
+  );
+  return readablePage(random, { cols, rows, pitch: Math.min(44, Math.round(2400 / Math.max(cols, rows))) });
+}
+
+const pose = (random: Random, wish: Partial<Pose> = {}): Pose => ({
+  turn: random.normal(0.05),
+  tilt: random.between(0.05, 0.49),
+  towards: random.between(0, 2 * Math.PI),
+  share: random.between(0.5, 0.92),
+  bend: FLAT,
+  ...wish,
+});
+
+/** Key rings, earrings and bookmarks. */
+function smallSize(random: Random): { cols: number; rows: number } {
+  const short = random.whole(8, 15);
+  const long = random.chance(0.4) ? random.whole(40, 110) : random.whole(8, 15);
+  return random.chance(0.5) ? { cols: short, rows: long } : { cols: long, rows: short };
+}
+
+const DRAW = {
   clean: (random) => {
     const look = chooseLook(random, heldOutFaces(), plainLook(random));
     return drawPage(random, { ...look, lines: look.lines ?? LINES });
@@ -87,10 +129,67 @@ const draw: Record<TestKind, (random: Random) => Chart> = {
     const look = chooseLook(random, heldOutFaces(), { ...plainLook(random), lines: LINES });
     return drawPage(random, look, sparselyEdged(random, look));
   },
-};
+  'app screenshot': (random) => {
+    const cols = random.whole(16, 50);
+    const rows = Math.max(14, Math.round(cols * random.between(0.75, 1.3)));
+    const legend = random.pick(['none', 'none', 'chips', 'blocks', 'capsules'] as const);
+    const page = readablePage(random, { cols, rows, legend, pitch: random.whole(24, 44) });
+    return onScreen(random, heldOutFaces(), page);
+  },
+  'sheet on a table': (random) => onTable(random, printedSheet(random, 60), pose(random)),
+  'sheet turned': (random) =>
+    onTable(
+      random,
+      printedSheet(random, 50),
+      pose(random, {
+        turn: random.between(-0.26, 0.26) + (random.pick([0, 0, 1, 2, 3]) * Math.PI) / 2,
+        tilt: random.between(0.02, 0.35),
+      }),
+    ),
+  'sheet bent': (random) =>
+    onTable(
+      random,
+      printedSheet(random, 50),
+      pose(random, { tilt: random.between(0.02, 0.3), bend: chooseBend(random) }),
+    ),
+  monitor: (random) => {
+    const cols = random.whole(16, 45);
+    const rows = Math.max(14, Math.min(36, Math.round(cols * random.between(0.7, 1.1))));
+    const pitch = random.whole(18, Math.max(18, Math.min(30, Math.floor(900 / rows))));
+    return onMonitor(random, heldOutFaces(), readablePage(random, { cols, rows, pitch, legendText: 16 }));
+  },
+  'small or a strip': (random) => {
+    const size = smallSize(random);
+    const pitch = Math.min(random.whole(24, 64), Math.floor(2900 / Math.max(size.cols, size.rows)));
+    const border = random.pick([0, 0, 1]);
+    return passAround(random, readablePage(random, { ...size, pitch, border }), random.between(0.8, 1.1));
+  },
+  'over 100 cells': (random) =>
+    readablePage(random, {
+      cols: random.whole(110, 156),
+      rows: random.whole(90, 156),
+      pitch: random.whole(17, 19),
+      codeSize: 0.5,
+    }),
+  'passed around': (random) => {
+    const pitch = random.whole(24, 40);
+    const watermark = random.chance(0.6);
+    const [cols, rows] = [random.whole(20, 80), random.whole(20, 80)];
+    const page = readablePage(random, { cols, rows, pitch, watermark });
+    return passAround(random, page, random.between(16 / pitch, 1));
+  },
+  'small figure on a large grid': (random) => {
+    const [cols, rows] = [random.whole(40, 80), random.whole(40, 80)];
+    const border = Math.floor(Math.min(cols, rows) * random.between(0.25, 0.38));
+    return readablePage(random, { cols, rows, border, lines: LINES, pitch: random.whole(22, 34) });
+  },
+} satisfies Record<string, (random: Random) => Chart>;
 
-/** Charts with fonts and seeds that no model was trained on; the same ones at every call. */
-export function* testCharts(count: number, kind: TestKind): Generator<Chart> {
-  const offset = Object.keys(draw).indexOf(kind) * 0x1000;
-  for (let i = 0; i < count; i++) yield draw[kind](new Random(FIRST_SEED + offset + i));
+export type TestKind = keyof typeof DRAW;
+export const TEST_KINDS = Object.keys(DRAW) as TestKind[];
+
+/** Charts with fonts that no model was trained on; the same ones at every call with the same `seed`. */
+export function* testCharts(count: number, kind: TestKind, seed = 0): Generator<Chart> {
+  const first = FIRST_SEED + TEST_KINDS.indexOf(kind) * 0x1000 + seed * 0x100_0000;
+  for (let i = 0; i < count; i++) yield DRAW[kind](new Random(first + i));
 }

@@ -3,10 +3,10 @@ import { blur, recompress, resize, type Smoothing } from './pixels.ts';
 import type { Random } from './random.ts';
 import type { Chart, ChartTruth } from './truth.ts';
 
-type MovePoint = (x: number, y: number) => readonly [number, number];
+export type MovePoint = (x: number, y: number) => readonly [number, number];
 
 /** The truth of a chart whose picture was moved or scaled; the lattice is the one that fits its middle lines. */
-function moveTruth(truth: ChartTruth, move: MovePoint): ChartTruth {
+export function moveTruth(truth: ChartTruth, move: MovePoint): ChartTruth {
   const { lattice } = truth;
   const right = lattice.originX + lattice.cols * lattice.pitchX;
   const bottom = lattice.originY + lattice.rows * lattice.pitchY;

@@ -1,0 +1,129 @@
+import { createCanvas } from '@napi-rs/canvas';
+import type { PixelImage } from '../../lane/image/types.ts';
+import type { Point } from './camera.ts';
+import { css, grey } from './colours.ts';
+import { cssFont, type Face } from './fonts.ts';
+import { chooseLight, relight } from './photo.ts';
+import { blur, canvasOf, pixelsOf, recompress } from './pixels.ts';
+import type { Random } from './random.ts';
+import type { Chart } from './truth.ts';
+import { moveTruth } from './wear.ts';
+
+const BEZEL = 60;
+
+/** A monitor under a camera: its coloured stripes beat with the camera's own pixels, on the white paper too. */
+export function onMonitor(random: Random, faces: readonly Face[], chart: Chart): Chart {
+  const desktop = drawDesktop(random, random.pick(faces), chart.picture);
+  const { screen } = desktop;
+  const scale = Math.min(random.between(1.3, 2.4), 2900 / screen.w);
+  const w = Math.round(screen.w * scale + 2 * BEZEL);
+  const h = Math.round(screen.h * scale + 2 * BEZEL);
+  const turn = random.normal(0.02);
+  const [nearerX, nearerY] = [random.normal(3e-5), random.normal(3e-5)];
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+  const screenPoint = (u: number, v: number): Point => {
+    const [a, b] = [u - w / 2, v - h / 2];
+    const depth = (1 + nearerX * a + nearerY * b) * scale;
+    return [screen.w / 2 + (cos * a - sin * b) / depth, screen.h / 2 + (sin * a + cos * b) / depth];
+  };
+  const photoPoint = ([x, y]: Point): Point => {
+    let at: Point = [w / 2, h / 2];
+    for (let step = 0; step < 12; step++) {
+      const [a, b] = screenPoint(...at);
+      at = [at[0] + (x - a) * scale, at[1] + (y - b) * scale];
+    }
+    return at;
+  };
+
+  const sensor = expose(random, screen, w, h, screenPoint);
+  const light = chooseLight(random);
+  const lit = {
+    ...light,
+    level: random.between(0.85, 1.1),
+    haze: light.haze / 2,
+    noise: Math.min(4, light.noise),
+  };
+  const shot = relight(random, blur(develop(sensor, w, h), random.between(0.5, 1)), lit);
+  const truth = moveTruth(chart.truth, (x, y) => photoPoint([x + desktop.x, y + desktop.y]));
+  return {
+    picture: recompress(shot, random.between(75, 95)),
+    truth: { ...truth, tags: [...truth.tags, 'monitor'] },
+  };
+}
+
+/** A viewer's window with the chart in it, and a list of files beside it where there is room. */
+function drawDesktop(random: Random, face: Face, chart: PixelImage) {
+  const w = Math.max(chart.w + random.whole(60, 500), 900);
+  const h = Math.max(chart.h + random.whole(90, 260), 700);
+  const ctx = createCanvas(w, h).getContext('2d');
+  ctx.fillStyle = css(grey(random.pick([255, 250, 240, 60])));
+  ctx.fillRect(0, 0, w, h);
+  ctx.fillStyle = css(grey(222));
+  ctx.fillRect(0, 0, w, 40);
+  ctx.fillStyle = css(grey(90));
+  ctx.font = cssFont(face, 16);
+  ctx.fillText('图纸.png - 查看器', 60, 26);
+  const x = random.whole(20, w - chart.w - 10);
+  const y = random.whole(50, h - chart.h - 10);
+  for (let line = 70; x > 180 && line < h; line += 34) ctx.fillText(`图纸 ${line}`, 20, line);
+  ctx.drawImage(canvasOf(chart), x, y);
+  return { screen: pixelsOf(ctx), x, y };
+}
+
+/** The colour that a camera's pixel sees: green on every other one, red and blue between them. */
+const channelAt = (u: number, v: number): number => ((u & 1) === (v & 1) ? 1 : v & 1 ? 0 : 2);
+
+/** What each pixel of the camera gets of the screen's red, green and blue stripes and the dark gaps between them. */
+function expose(
+  random: Random,
+  screen: PixelImage,
+  w: number,
+  h: number,
+  screenPoint: (u: number, v: number) => Point,
+): Float32Array {
+  const gap = random.between(0.1, 0.25);
+  const spread = random.between(0.4, 0.75);
+  const sensor = new Float32Array(w * h);
+  for (let v = 0; v < h; v++) {
+    for (let u = 0; u < w; u++) {
+      const channel = channelAt(u, v);
+      let sum = 0;
+      for (let ray = 0; ray < 16; ray++) {
+        const [x, y] = screenPoint(
+          u + 0.5 + ((ray & 3) - 1.5) * spread,
+          v + 0.5 + ((ray >> 2) - 1.5) * spread,
+        );
+        if (x < 0 || y < 0 || x >= screen.w || y >= screen.h) sum += 12;
+        else if (y % 1 < gap) sum += 10;
+        else {
+          const value = screen.rgb[(Math.floor(y) * screen.w + Math.floor(x)) * 3 + channel];
+          const inStripe = (x % 1) * 3 - channel;
+          sum += inStripe >= 0 && inStripe < 0.9 ? 2.6 * value : 0.22 * value + 4;
+        }
+      }
+      sensor[v * w + u] = Math.min(255, (0.95 * sum) / 16);
+    }
+  }
+  return sensor;
+}
+
+/** Gives each pixel the two colours that it didn't see from its neighbours. */
+function develop(sensor: Float32Array, w: number, h: number): PixelImage {
+  const rgb = new Uint8Array(w * h * 3);
+  for (let v = 1; v < h - 1; v++) {
+    for (let u = 1; u < w - 1; u++) {
+      const sums = [0, 0, 0];
+      const weights = [0, 0, 0];
+      for (let dv = -1; dv <= 1; dv++) {
+        for (let du = -1; du <= 1; du++) {
+          const channel = channelAt(u + du, v + dv);
+          const weight = (2 - Math.abs(du)) * (2 - Math.abs(dv));
+          sums[channel] += weight * sensor[(v + dv) * w + u + du];
+          weights[channel] += weight;
+        }
+      }
+      for (let i = 0; i < 3; i++) rgb[(v * w + u) * 3 + i] = sums[i] / weights[i];
+    }
+  }
+  return { rgb, w, h };
+}
