@@ -1,34 +1,38 @@
-import * as v from 'valibot';
 import { communityCall } from '../shell/gateway.ts';
 
-const text = v.fallback(v.optional(v.string()), undefined);
-const count = v.fallback(v.optional(v.number()), undefined);
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const count = (value: unknown) => (typeof value === 'number' ? value : undefined);
 
-export const CommunityItem = v.object({
-  id: v.pipe(v.union([v.string(), v.number()]), v.transform(String)),
-  title: text,
-  theme: text,
-  /** Address of the preview picture. */
-  imgUrl: text,
-  /** Columns and rows. */
-  w: count,
-  h: count,
-  /** The side of a square pattern. */
-  size: count,
-  authorName: text,
-  authorKey: text,
-  hot: count,
-  /** When it was published, and when it was approved. */
-  ts: count,
-  approvedAt: count,
-  colorCount: count,
-  beadCount: count,
-  /** Address of the pattern itself; only where one pattern was asked for. */
-  dataUrl: text,
-});
+/** A pattern as the library answers it; null without an id. No schema: a list has thousands, and phones would feel it. */
+export function readItem(answered: unknown) {
+  const item: Record<string, unknown> = Object(answered);
+  if (typeof item.id !== 'string' && typeof item.id !== 'number') return null;
+  return {
+    id: String(item.id),
+    title: text(item.title),
+    theme: text(item.theme),
+    /** Address of the preview picture. */
+    imgUrl: text(item.imgUrl),
+    /** Columns and rows. */
+    w: count(item.w),
+    h: count(item.h),
+    /** The side of a square pattern. */
+    size: count(item.size),
+    authorName: text(item.authorName),
+    authorKey: text(item.authorKey),
+    hot: count(item.hot),
+    /** When it was published, and when it was approved. */
+    ts: count(item.ts),
+    approvedAt: count(item.approvedAt),
+    colorCount: count(item.colorCount),
+    beadCount: count(item.beadCount),
+    /** Address of the pattern itself; only where one pattern was asked for. */
+    dataUrl: text(item.dataUrl),
+  };
+}
 
 /** One pattern of the community library. */
-export type CommunityItem = v.InferOutput<typeof CommunityItem>;
+export type CommunityItem = NonNullable<ReturnType<typeof readItem>>;
 
 /** Themes in the order in which they are offered. */
 export const THEMES = {
@@ -47,6 +51,5 @@ export const themeLabel = (theme: string | undefined): string =>
 /** What the library knows of a pattern; null when it has none under this id or can't be reached. */
 export async function fetchDetail(id: string): Promise<CommunityItem | null> {
   const { code, data } = await communityCall('detail', { id });
-  const item = v.safeParse(CommunityItem, data);
-  return code === 0 && item.success ? item.output : null;
+  return code === 0 ? readItem(data) : null;
 }

@@ -86,11 +86,11 @@ async function measureList(): Promise<void> {
   );
 }
 
-/** The list on a phone half as fast as this computer. */
+/** The list on a phone a quarter as fast as this computer. */
 async function measurePhone(): Promise<void> {
   const { opening, median, slow } = await withApp<ListTimes>(async (page) => {
     const devtools = await page.context().newCDPSession(page);
-    await devtools.send('Emulation.setCPUThrottlingRate', { rate: 2 });
+    await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 });
     return page.evaluate(`import('/app/community/list/list.measure.ts').then((module) => module.measure())`);
   });
   console.log(

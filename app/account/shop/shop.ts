@@ -31,6 +31,8 @@ const BUILT_IN = [
 ].map((item) => v.parse(ShopItem, item));
 
 async function readShopList(): Promise<ShopItem[]> {
+  // Browsers let a page from local files read none beside it.
+  if (location.protocol === 'file:') return BUILT_IN;
   try {
     const reply = await fetch('veziv.json');
     return reply.ok ? v.parse(ShopList, await reply.json()).items : BUILT_IN;

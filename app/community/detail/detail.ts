@@ -9,7 +9,7 @@ import { communityCall } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { ago } from '../ago.ts';
-import { CommunityItem, themeLabel } from '../item.ts';
+import { type CommunityItem, readItem, themeLabel } from '../item.ts';
 import { type BeadCount, beadCounts, totalOf } from './beads.ts';
 
 export const detail = {
@@ -29,11 +29,11 @@ export async function openDetail(known: CommunityItem): Promise<void> {
   openLayer('cmlDetailPage');
   const { code, message, data } = await communityCall('detail', { id: known.id });
   if (detail.item?.id !== known.id) return;
-  const item = v.safeParse(CommunityItem, data);
-  if (code === 0 && item.success) {
-    detail.item = item.output;
+  const item = code === 0 && readItem(data);
+  if (item) {
+    detail.item = item;
     draw();
-    void countBeads(item.output);
+    void countBeads(item);
   } else myToast(message || '图纸加载失败');
 }
 

@@ -7,7 +7,7 @@ import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { readRecord } from '../../shell/storage.ts';
 import { openDetail } from '../detail/detail.ts';
-import { CommunityItem, themeLabel } from '../item.ts';
+import { type CommunityItem, readItem, themeLabel } from '../item.ts';
 import { openMyUploads } from '../publish/uploads.ts';
 import { type Card, chosenItems, layOut, type Sort } from './waterfall.ts';
 
@@ -45,10 +45,7 @@ async function load(): Promise<void> {
   const { code, message, data } = await communityCall('list');
   const reply = v.safeParse(ListReply, data);
   if (code === 0 && reply.success) {
-    library.items = reply.output.list.flatMap((entry) => {
-      const item = v.safeParse(CommunityItem, entry);
-      return item.success ? [item.output] : [];
-    });
+    library.items = reply.output.list.map(readItem).filter((item) => item !== null);
     library.state = 'loaded';
     draw();
   } else {
