@@ -115,6 +115,11 @@ test('an upload is shown to all once it is approved, until it is taken down', as
   const id = /(\w+) {2}小红点/.exec(await review(database, []))?.[1] ?? '';
   expect(await ask('community', 'grid', { id })).toMatchObject({ code: 404 });
 
+  await review(database, ['reject', id, '太小了']);
+  // Its answer was lost on the way, so the phone sends it again.
+  expect(await ask('community', 'submit', { ...UPLOAD, token })).toEqual({ code: 0 });
+  expect((await ask('community', 'myStats', { token })).data).toMatchObject({ total: 1, pend: 1 });
+
   await review(database, ['approve', id]);
   expect(await listed()).toContain('小红点');
   const { data } = await ask('community', 'detail', { id });

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { createHash } from 'node:crypto';
 import type { Client } from '@libsql/client';
 import * as v from 'valibot';
 import { decodePNG } from '../../lane/node/png.ts';
@@ -43,6 +43,13 @@ function pngBytes(dataUrl: string): Buffer {
   }
 }
 
+/** A phone that lost the answer sends its upload again: it is the same one. */
+const uploadId = (account: number, title: string, grid: GridData): string =>
+  createHash('sha256')
+    .update(JSON.stringify([account, title, grid]))
+    .digest('hex')
+    .slice(0, 16);
+
 export function libraryOperations(database: Client): Record<string, Operation> {
   const listReply = createListReply(database);
 
@@ -78,7 +85,7 @@ export function libraryOperations(database: Client): Record<string, Operation> {
 
     submit: own(Upload, async (account, { title, theme, nick, gridData: grid, previewPng }) => {
       const upload = { account, preview: pngBytes(previewPng) };
-      const id = randomBytes(8).toString('hex');
+      const id = uploadId(account, title, grid);
       await database.execute(insertPattern({ id, title, theme, nick, grid, upload }));
     }),
 

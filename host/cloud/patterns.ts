@@ -13,7 +13,7 @@ export interface NewPattern {
   upload?: { account: number; preview: Uint8Array };
 }
 
-/** The statement that adds a pattern, unless its id is taken. */
+/** The statement that adds a pattern. One that is there already stays as it is; a rejected one is judged anew. */
 export function insertPattern({ id, title, theme, nick, grid, upload }: NewPattern) {
   const counts = Object.values(grid.colorMap).map(({ count }) => count);
   const beads = counts.reduce((sum, count) => sum + count, 0);
@@ -21,7 +21,8 @@ export function insertPattern({ id, title, theme, nick, grid, upload }: NewPatte
   return {
     sql: `insert into patterns
       (id, account, title, theme, w, h, colours, beads, nick, status, submitted, approved, grid, preview)
-      values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) on conflict do nothing`,
+      values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+      on conflict do update set status = 'pending', note = '' where status = 'rejected'`,
     args: [
       ...[id, upload?.account ?? null, title, theme, grid.w, grid.h, counts.length, beads, nick],
       ...(upload ? ['pending', now, null] : ['approved', now, now]),

@@ -24,8 +24,9 @@ function openCreatorPage(): void {
 /** What could be published next. */
 function showLatestDrawings(): void {
   const pictures = loadSavedDrawings().slice(0, 2).map(loadThumbnail).filter(Boolean);
+  const nothing = html`<img class="mascot" src=${mascot} alt="">`;
   render(
-    (pictures.length ? pictures : [mascot]).map((picture) => html`<img src=${picture} alt="">`),
+    pictures.length ? pictures.map((picture) => html`<img src=${picture} alt="">`) : nothing,
     byId('creatorPile', HTMLElement),
   );
 }

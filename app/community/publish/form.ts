@@ -44,7 +44,9 @@ export function openForm(choices: Choice[]): void {
 export const closeForm = (): void => closeLayer('batchFormPage');
 
 function complain(fault: string): void {
-  byId('bfmErr', HTMLElement).textContent = fault;
+  const line = byId('bfmErr', HTMLElement);
+  line.textContent = fault;
+  if (fault) line.scrollIntoView({ block: 'nearest' });
 }
 
 function draw(): void {
@@ -74,7 +76,7 @@ function card(item: BatchItem) {
   };
   return html`
     <section class="card item">
-      ${item.picture ? html`<img src=${item.picture} alt="">` : html`<i class="blank"></i>`}
+      ${item.picture ? html`<img class="thumb" src=${item.picture} alt="">` : html`<i class="thumb"></i>`}
       <div>
         <input
           class="field"

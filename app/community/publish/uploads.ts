@@ -50,7 +50,7 @@ function upload({ title, status, reviewNote, imgUrl }: UploadRow) {
   const { label, tag } = STATES.get(status ?? '') ?? WAITING;
   return html`
     <li class="row">
-      ${imgUrl ? html`<img src=${imgUrl} alt="" loading="lazy">` : html`<i class="blank"></i>`}
+      ${imgUrl ? html`<img class="thumb" src=${imgUrl} alt="" loading="lazy">` : html`<i class="thumb"></i>`}
       <div>
         <b>${title}<span class="tag ${tag}">${label}</span></b>
         ${reviewNote && html`<p>理由：${reviewNote}</p>`}
