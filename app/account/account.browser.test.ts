@@ -16,8 +16,11 @@ const pressText = (label: string) =>
 
 let answer: GatewayReply = { code: 0 };
 let asked: Record<string, unknown> = {};
-app.fetch = async (_, options) => {
-  asked = JSON.parse(String(options?.body));
+const realFetch = app.fetch;
+app.fetch = async (address, options) => {
+  const request = options?.body ? JSON.parse(String(options.body)) : {};
+  if (request.action !== 'auth') return realFetch(address, options); // the home screen's banners
+  asked = request;
   return Response.json(answer);
 };
 
