@@ -122,6 +122,13 @@ function choosePaper(random: Random): Rgb {
   return [random.whole(230, 255), random.whole(230, 255), random.whole(230, 255)];
 }
 
+/** Empty lines around the figure: none, a few, or most of the grid. */
+function chooseBorder(random: Random, side: number): number {
+  if (random.chance(0.5)) return 0;
+  if (random.chance(0.1)) return Math.floor(side * random.between(0.15, 0.38));
+  return random.whole(1, Math.max(1, Math.min(4, Math.floor(side / 5))));
+}
+
 /** Any chart that pattern apps and people make, with what `wish` names as wished. */
 export function chooseLook(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Look {
   const cols = wish.cols ?? Math.round(random.size(random.chance(0.1) ? 6 : 16, 140));
@@ -147,8 +154,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     paper: choosePaper(random),
     text: grey(random.whole(0, 90)),
     lines,
-    border:
-      lines && random.chance(0.5) ? random.whole(1, Math.min(4, Math.floor(Math.min(cols, rows) / 5))) : 0,
+    border: lines ? chooseBorder(random, Math.min(cols, rows)) : 0,
     rulers: chooseRulers(random),
     legend: random.weighted({
       none: 12,

@@ -78,8 +78,8 @@ async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
 await stream(async (random, faces) => {
   // The middle of a large chart costs much and teaches little.
   const largest = random.chance(0.15) ? 130 : 60;
-  const cols = Math.round(random.size(16, largest));
-  const rows = Math.round(random.size(16, largest));
+  const cols = Math.round(random.size(7, largest));
+  const rows = Math.round(random.size(7, largest));
   const pitch = Math.round(random.size(12, 40));
   const unlined = random.chance(0.15) ? { lines: null, border: 0 } : {};
   const found = await record(drawAnyChart(random, faces, { cols, rows, pitch, ...unlined }));
