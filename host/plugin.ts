@@ -7,7 +7,7 @@ import { openDatabase } from './cloud/database.ts';
 import { dataFolder } from './data-folder.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
-import { recognition } from './recognition/recognition.ts';
+import { recognition, warmUp } from './recognition/recognition.ts';
 
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {
@@ -43,6 +43,7 @@ export function surroundings(): Plugin {
     configureServer: async (server) => {
       await mount(server.middlewares);
       printProjectorPage(server);
+      if (server.config.mode !== 'test') warmUp();
     },
     configurePreviewServer: (server) => mount(server.middlewares),
   };

@@ -8,6 +8,9 @@ import { type Answer, failure, judge } from './verdict.ts';
 const report = (message: Report) => process.send?.(message);
 const engine = createContext({ ...uploadHost, progress: (progress) => report({ progress }) });
 
+// The first chart shall not wait for the models; what goes wrong here is told to whoever asks.
+getSessions(engine).catch(() => {});
+
 async function answer({ file, geometry }: Job): Promise<Answer> {
   try {
     await getSessions(engine);

@@ -29,9 +29,21 @@ export function recognise(
   return turn;
 }
 
+/** The engine's process, which loads its models as soon as it runs. */
+function startedEngine(): ChildProcess {
+  if (!engine?.connected) engine = start();
+  return engine;
+}
+
+/** So that the first chart needn't wait for the engine to start. */
+export function warmUp(): void {
+  const reader = startedEngine();
+  reader.unref();
+  reader.channel?.unref();
+}
+
 function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promise<Answer> {
-  const reader = engine?.connected ? engine : start();
-  engine = reader;
+  const reader = startedEngine();
   return new Promise<Answer>((resolve, reject) => {
     const stopped = () => finish(() => reject(new Error('the recognition engine stopped')));
     const finish = (settle: () => void) => {

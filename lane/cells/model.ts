@@ -1,6 +1,7 @@
 import { LETTERS, printedCode } from '../colour/codes.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
+import { distinctPatches } from '../image/same-patches.ts';
 import type { CellPatch } from '../image/types.ts';
 
 export const LETTER_CLASSES = LETTERS.length;
@@ -17,13 +18,31 @@ export interface CellScores {
   blank: Float32Array | null;
 }
 
+/** The model reads each different cell once. */
 export async function scoreCells(
   model: ModelSession,
   patches: readonly CellPatch[],
   size: number,
 ): Promise<CellScores> {
-  const { letter, num, len, blank } = await model.run({ img: toPlanes(patches, size) });
-  return { letter: letter.data, num: num.data, len: len.data, blank: blank?.data ?? null };
+  const { patches: different, places } = distinctPatches(patches);
+  const { letter, num, len, blank } = await model.run({ img: toPlanes(different, size) });
+  const each = (scores: Float32Array, classes: number) =>
+    different.length === patches.length ? scores : spread(scores, classes, places);
+  return {
+    letter: each(letter.data, LETTER_CLASSES),
+    num: each(num.data, NUMBER_CLASSES),
+    len: each(len.data, LENGTH_CLASSES),
+    blank: blank ? each(blank.data, 2) : null,
+  };
+}
+
+/** The scores of the entry at each place. */
+function spread(scores: Float32Array, classes: number, places: Int32Array): Float32Array {
+  const all = new Float32Array(places.length * classes);
+  for (const [i, place] of places.entries()) {
+    all.set(scores.subarray(place * classes, (place + 1) * classes), i * classes);
+  }
+  return all;
 }
 
 /** How surely a cell of the batch is empty, 0 to 1; null from a model that doesn't judge that. */

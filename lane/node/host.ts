@@ -19,13 +19,16 @@ const decoders = {
   libvips: decodeWithLibvips,
 };
 
+/** Models that read many cells at once gain by every core; to the lattice's small ones, sharing costs more than it brings. */
+const threadsFor = (path: string) => (path.includes('cellcnn') ? {} : { intraOpNumThreads: 1 });
+
 /** A server's process as the engine's surroundings. */
 export const nodeHost: EngineHost = {
   env: process.env,
   globals: globalThis as unknown as Record<string, unknown>,
   now: () => performance.now(),
   log: (line) => console.error(line),
-  openModel: (path, options) => openModel(path, { extra: CALM_THREADS, ...options }),
+  openModel: (path, options) => openModel(path, { extra: CALM_THREADS, ...threadsFor(path), ...options }),
   files: {
     folder: fileURLToPath(new URL('../models', import.meta.url)),
     size: (path) =>
