@@ -14,6 +14,7 @@ const PATTERNS = 10_000;
 const REQUESTS = 2000;
 const AT_ONCE = 20;
 const UPLOADS = 50;
+const RUNS = 7;
 const PORT = 5381;
 
 /** A library of 10,000 patterns, asked for by many phones. */
@@ -86,15 +87,29 @@ async function measureList(): Promise<void> {
   );
 }
 
-/** The list on a phone a quarter as fast as this computer. */
+/** The list on a phone a quarter as fast as this computer, opened in so many runs of the app. */
 async function measurePhone(): Promise<void> {
-  const { opening, median, slow } = await withApp<ListTimes>(async (page) => {
+  const runs = await withApp(async (page) => {
     const devtools = await page.context().newCDPSession(page);
     await devtools.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-    return page.evaluate(`import('/app/community/list/list.measure.ts').then((module) => module.measure())`);
+    const times: ListTimes[] = [];
+    while (times.length < RUNS) {
+      await page.reload();
+      times.push(
+        await page.evaluate(
+          `import('/app/community/list/list.measure.ts').then((module) => module.measure())`,
+        ),
+      );
+    }
+    return times;
   });
+  const middle = (figure: keyof ListTimes) =>
+    runs
+      .map((run) => run[figure])
+      .sort((one, other) => one - other)
+      [(RUNS - 1) / 2].toFixed(0);
   console.log(
-    `  on a phone: open after ${opening.toFixed(0)} ms, then a frame each ${median.toFixed(0)} ms, at worst ${slow.toFixed(0)} ms`,
+    `  on a phone: open after ${middle('opening')} ms, then a frame each ${middle('median')} ms, at worst ${middle('slow')} ms`,
   );
 }
 

@@ -18,7 +18,7 @@ const nextFrame = () => new Promise<number>((resolve) => requestAnimationFrame(r
 export async function measure(): Promise<ListTimes> {
   // The app has started by then, and others have asked for the list before.
   await communityCall('list');
-  await new Promise((resolve) => setTimeout(resolve, 3000));
+  await new Promise((resolve) => setTimeout(resolve, 2000));
   const started = performance.now();
   services.openCommunity?.();
   const fall = byId('cmlFall', HTMLElement);
