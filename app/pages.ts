@@ -3,6 +3,9 @@ import { closeSheetIfAny } from './beading/sheets.ts';
 import { closeDetail } from './community/detail/detail.ts';
 import { leaveLibraryTab } from './community/list/list.ts';
 import { closePick } from './community/publish/pick.ts';
+import { closeCalligraphyPage } from './creative/calligraphy/calligraphy.ts';
+import { closeDrawPage } from './creative/draw/draw.ts';
+import { closeGridPage } from './creative/grids/grids.ts';
 import { closeBooking } from './depot/booking/booking.ts';
 import { exitBeadConfirm } from './depot/plan/plan.ts';
 import { hideMyDrawingsPage } from './drawings/page.ts';
@@ -48,6 +51,17 @@ export const PAGES: readonly Page[] = [
   { id: 'btOutPage', close: closeBooking },
   { id: 'btInPage', close: closeBooking },
   { id: 'btPage', isUnderBar: true },
+  { id: 'auxDlMask' },
+  { id: 'dwPresetMask' },
+  { id: 'dwColorMask' },
+  { id: 'ghPage', close: closeGridPage, isUnderBar: true, afterBack: () => exitEditorToHome() },
+  { id: 'drawPage', close: closeDrawPage, isUnderBar: true, afterBack: () => exitEditorToHome() },
+  {
+    id: 'calligraphyDialog',
+    close: closeCalligraphyPage,
+    isUnderBar: true,
+    afterBack: () => exitEditorToHome(),
+  },
   { id: 'phPickMask' },
   { id: 'phEditCol', close: phEditClose },
   { id: 'photoPage', close: closePhotoPage, isUnderBar: true, afterBack: () => exitEditorToHome() },

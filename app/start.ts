@@ -6,6 +6,7 @@ import { ACCOUNT } from './account/start.ts';
 import { BEADING } from './beading/start.ts';
 import { CANVAS } from './canvas/start.ts';
 import { COMMUNITY } from './community/start.ts';
+import { CREATIVE } from './creative/start.ts';
 import { DEPOT } from './depot/start.ts';
 import { DRAWINGS } from './drawings/start.ts';
 import { EDITOR } from './editor/start.ts';
@@ -38,6 +39,7 @@ const AREAS = [
   DEPOT,
   BEADING,
   DRAWINGS,
+  CREATIVE,
   PROJECTOR,
   COMMUNITY,
   ACCOUNT,

@@ -67,7 +67,8 @@ export function redrawPattern(): void {
 /** Before another picture takes the canvas: drops what belonged to the last one. */
 export function beginNewPicture(): void {
   editor.calliState = null;
-  editor.perlerRestoredMode = '';
+  editor.lastFilterData = null;
+  patternCanvas().classList.remove('smooth');
 }
 
 /** Every builder of a picture ends here. */

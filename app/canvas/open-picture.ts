@@ -8,7 +8,8 @@ import { decodePicture, type Picture } from '../shell/picture.ts';
 export async function openPicture(
   file: File | null | undefined,
   text: string,
-  show: (picture: Picture) => Promise<void>,
+  show: (picture: Picture) => Promise<unknown>,
+  failure = '图片加载失败，请换一张试试',
 ): Promise<void> {
   if (!file?.type.startsWith('image/')) return;
   showLoading(text);
@@ -17,7 +18,7 @@ export async function openPicture(
     await show(await decodePicture(file));
   } catch (error) {
     console.warn('[load]', error);
-    alert('图片加载失败，请换一张试试');
+    alert(failure);
   } finally {
     hideLoading();
   }

@@ -10,19 +10,25 @@ export interface CalligraphySheet {
   font: string;
 }
 
-/** A picture loaded into the photo filters, with the pixels that take part. */
+/** A photo that is loaded for drawing: RGBA, row by row, at most 800 pixels a side. */
 export interface FilterPicture {
-  w: number;
-  h: number;
-  validPositions: [x: number, y: number][];
-  allPixels: [red: number, green: number, blue: number][];
-  sd: Uint8ClampedArray;
-  originalSd: Uint8ClampedArray;
-  pixelMap?: number[];
-  sorted?: number[];
+  width: number;
+  height: number;
+  data: Uint8ClampedArray<ArrayBuffer>;
 }
 
-export type FilterKind = 'fourcolor' | 'line' | 'bw' | 'original';
+export type FlatKind = 'fourcolor' | 'fill';
+export type FilterKind = 'line' | 'bw' | FlatKind | 'original';
+
+/** The loaded photo in a few flat colours, to be painted one after the other. */
+export interface FlatPicture {
+  /** Of each pixel; null until the photo is divided. */
+  slots: Uint8Array | null;
+  /** By slot, darkest first. */
+  colours: string[];
+  /** The slot that is shown in colour while all others are grey; null for the whole picture. */
+  selected: number | null;
+}
 
 export const FOUR_COLORS = ['#2B2B2B', '#5566A8', '#C84545', '#FFFFFF'] as const;
 
@@ -36,8 +42,6 @@ export const editor = {
   /** Cells on the pattern's long side. */
   currentGridSize: 32,
   currentMode: null as 'perler' | 'fourcolor' | 'calligraphy' | null,
-  /** Set while the canvas holds a calligraphy sheet that came back from the drawings without its parameters. */
-  perlerRestoredMode: '' as '' | 'calligraphy',
   isPixelMode: false,
   showGrid: true,
   showDebugColors: false,
@@ -45,12 +49,15 @@ export const editor = {
   cooldownUntil: 0,
   activePalette: [...PERLER_COLORS] as PaletteEntry[],
 
+  /** The calligraphy sheet made last; null for one of which only the picture is left. */
   calliState: null as CalligraphySheet | null,
-  activeFilter: 'fourcolor' as FilterKind | null,
+  /** How the loaded photo is drawn. */
+  activeFilter: 'fourcolor' as FilterKind,
   lastFilterData: null as FilterPicture | null,
-  fourColorActiveColors: [...FOUR_COLORS] as string[],
-  fourColorHighlight: null as 0 | 1 | 2 | 3 | null,
-  cfRendering: 0,
+  flats: {
+    fourcolor: { slots: null, colours: [...FOUR_COLORS], selected: null },
+    fill: { slots: null, colours: [], selected: null },
+  } as Record<FlatKind, FlatPicture>,
 };
 
 export function getCurrentPixelData(): PixelData | null {

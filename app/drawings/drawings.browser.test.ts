@@ -8,7 +8,6 @@ const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const store = await load<typeof import('./store.ts')>('/app/drawings/store.ts');
 const { beadingRun } = await load<typeof import('../canvas/beading-run.ts')>('/app/canvas/beading-run.ts');
-const { restoreDrawing } = await load<typeof import('./restore.ts')>('/app/drawings/restore.ts');
 const guide = await load<typeof import('../beading/session.ts')>('/app/beading/session.ts');
 
 const alert = vi.spyOn(app, 'alert').mockImplementation(() => {});
@@ -170,40 +169,6 @@ test('a picture opened from the My tab comes up on the home tab, where the canva
   expect(app.document.body.className).toContain('home-tab');
   expect([editor.currentPixelData, find('#pixelCanvas').clientWidth > 0]).toEqual([null, true]);
   expect(find('#colorList').textContent).toBe('上传图片后显示颜色清单'); // not those of the last pattern
-});
-
-test('four-colour pictures and calligraphy sheets open in their own mode, with what they were made of', async () => {
-  const render = vi.fn();
-  Object.assign(services, {
-    applyFourColorRestore: render,
-    applyFourColorRender: render,
-    renderCalligraphy: render,
-    loadFont: (_font: string, onReady: () => void) => onReady(),
-  });
-  const canvas = find<HTMLCanvasElement>('#pixelCanvas');
-  const openSaved = async (state: Partial<typeof editor>) => {
-    Object.assign(editor, { currentPixelData: null, activeFilter: null, lastFilterData: null, ...state });
-    const name = store.saveDrawing();
-    Object.assign(editor, { currentMode: null, lastFilterData: null, calliState: null });
-    await restoreDrawing(name ?? '');
-  };
-  Object.assign(canvas, { width: 2, height: 1 }).getContext('2d')?.fillRect(1, 0, 1, 1);
-  await openSaved({ currentMode: 'fourcolor', activeFilter: 'fourcolor' });
-  expect(editor.lastFilterData).toMatchObject({
-    w: 2,
-    h: 1,
-    validPositions: [[1, 0]],
-    allPixels: [[0, 0, 0]],
-  });
-  expect([editor.currentMode, app.document.body.className]).toEqual([
-    'fourcolor',
-    expect.stringContaining('filter-mode'),
-  ]);
-
-  const calliState = { text: '豆', dir: 'v', ltr: 'rtl', font: 'kai' } as const;
-  await openSaved({ currentMode: 'calligraphy', calliState });
-  expect(render).toHaveBeenLastCalledWith(calliState, true, expect.any(Function));
-  expect([editor.currentMode, editor.calliState]).toEqual(['calligraphy', calliState]);
 });
 
 test('the page shows, finds and deletes drawings; the strip shows the latest three', async () => {

@@ -10,8 +10,10 @@ export interface DrawingMeta {
   mode?: DrawingMode | undefined;
   filter?: FilterKind | null | undefined;
   calliState?: CalligraphySheet | undefined;
-  lastFilterData?: Pick<FilterPicture, 'w' | 'h' | 'validPositions' | 'allPixels'> | undefined;
+  /** The photo that a drawing was made of. */
+  lastFilterData?: FilterPicture | undefined;
   fourColorColors?: string[] | null | undefined;
+  fillColors?: string[] | undefined;
   pixelData?: PixelData | undefined;
   status?: 'draft' | undefined;
 
@@ -29,6 +31,8 @@ const or = <Schema extends v.GenericSchema>(schema: Schema, value: v.InferOutput
 
 const flags = or(v.record(v.string(), v.literal(1)), {});
 const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(10_000));
+const photoSide = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(4000));
+const colours = v.array(v.pipe(v.string(), v.regex(/^#[\da-f]{6}$/i)));
 
 /** Long lists are only looked through, not checked item by item: a four-colour picture has half a million. */
 const longList = <Item>() => v.custom<Item[]>(Array.isArray);
@@ -59,6 +63,35 @@ const pixelData = v.pipe(
   }),
 );
 
+/** Photos are saved as the places and the colours of those pixels that aren't transparent. */
+const photo = v.pipe(
+  v.object({
+    w: photoSide,
+    h: photoSide,
+    validPositions: longList<[x: number, y: number]>(),
+    allPixels: longList<[red: number, green: number, blue: number]>(),
+  }),
+  v.transform(({ w, h, validPositions, allPixels }): FilterPicture => {
+    const data = new Uint8ClampedArray(w * h * 4);
+    validPositions.forEach(([x, y], at) => {
+      if (x < w && y < h) data.set([...allPixels[at], 255], (y * w + x) * 4);
+    });
+    return { width: w, height: h, data };
+  }),
+);
+
+function plainPhoto({ width, height, data }: FilterPicture) {
+  const validPositions: number[][] = [];
+  const allPixels: number[][] = [];
+  for (let at = 0; at < data.length; at += 4) {
+    if (data[at + 3] < 50) continue;
+    const pixel = at / 4;
+    validPositions.push([pixel % width, Math.floor(pixel / width)]);
+    allPixels.push([data[at], data[at + 1], data[at + 2]]);
+  }
+  return { w: width, h: height, validPositions, allPixels };
+}
+
 const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
   v: or(v.literal(1), 1),
   savedAt: or(v.number(), 0),
@@ -79,7 +112,7 @@ const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
 /** A damaged part is left out, so that the rest of the drawing still opens; what is unknown stays for who knows it. */
 const drawingMeta = v.looseObject({
   mode: orNothing(v.picklist(['perler', 'fourcolor', 'calligraphy'])),
-  filter: orNothing(v.nullable(v.picklist(['fourcolor', 'line', 'bw', 'original']))),
+  filter: orNothing(v.nullable(v.picklist(['fourcolor', 'fill', 'line', 'bw', 'original']))),
   calliState: orNothing(
     v.object({
       text: v.string(),
@@ -88,15 +121,9 @@ const drawingMeta = v.looseObject({
       font: v.string(),
     }),
   ),
-  lastFilterData: orNothing(
-    v.object({
-      w: side,
-      h: side,
-      validPositions: longList<[number, number]>(),
-      allPixels: longList<[number, number, number]>(),
-    }),
-  ),
-  fourColorColors: orNothing(v.nullable(v.array(v.string()))),
+  lastFilterData: orNothing(photo),
+  fourColorColors: orNothing(v.nullable(colours)),
+  fillColors: orNothing(colours),
   pixelData: orNothing(pixelData),
   status: orNothing(v.literal('draft')),
   inBeading: orNothing(v.boolean()),
@@ -117,7 +144,8 @@ export function readMeta(saved: unknown): DrawingMeta | null {
 }
 
 /** The metadata as plain data for a JSON text. */
-export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
+export function plainMeta({ pixelData, lastFilterData, ...rest }: DrawingMeta): object {
+  const meta = { ...rest, ...(lastFilterData && { lastFilterData: plainPhoto(lastFilterData) }) };
   if (!pixelData) return meta;
   const { pixelColors, colorMap, gridW, gridH, cellSize, blockSize } = pixelData;
   // Cells may be entries of the palette, which carry more than a drawing needs.

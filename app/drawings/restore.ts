@@ -2,11 +2,11 @@ import * as v from 'valibot';
 import { startBeading } from '../canvas/beading-run.ts';
 import { beginNewPicture, exitPixelMode, patternCanvas, setPattern, showEditor } from '../canvas/canvas.ts';
 import { forgetPattern } from '../canvas/reset.ts';
-import { showPattern } from '../canvas/show.ts';
-import { editor, FOUR_COLORS } from '../canvas/state.ts';
+import { showPattern, takeCanvas } from '../canvas/show.ts';
+import { editor } from '../canvas/state.ts';
 import type { PixelData } from '../pattern/types.ts';
-import { inBodyState, setBodyState } from '../shell/body-state.ts';
-import { byId, findById } from '../shell/dom.ts';
+import { inBodyState } from '../shell/body-state.ts';
+import { byId } from '../shell/dom.ts';
 import { loadPicture, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { askFiles } from './files.ts';
@@ -74,12 +74,7 @@ function applyDrawing(
   if (!inBodyState('home-tab')) services.resetBottomTab?.();
   showPicture(picture, width, height);
   if (meta?.mode === 'calligraphy') restoreCalligraphy(meta, picture);
-  else if (meta?.mode === 'fourcolor' || (meta && !meta.mode && meta.filter === 'fourcolor')) {
-    restoreFourColor(meta);
-  } else {
-    // Or the way home would draw the filter picture of earlier work.
-    editor.lastFilterData = null;
-  }
+  else if (meta && isOfPhoto(meta)) void reopenDrawing(meta, picture);
 }
 
 /** Leads a pattern straight to the guide, the photo page or the consumption page. False for all other drawings. */
@@ -89,7 +84,6 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
   const isDraft = status === 'draft' && mode !== 'calligraphy' && mode !== 'fourcolor';
   if (!isBeading && !isDraft && !pixelData) return false;
   showPicture(picture);
-  editor.activeFilter = meta.filter ?? null;
   if (pixelData) usePattern(pixelData);
   if (isBeading) {
     services.openBeadingPage?.({ boardSize, anchorPos, resume: { progress: progress ?? null, ts } });
@@ -124,72 +118,22 @@ function usePattern(pattern: PixelData): void {
 }
 
 function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void {
-  Object.assign(editor, {
-    lastFilterData: null,
-    activeFilter: null,
-    fourColorActiveColors: [...FOUR_COLORS],
-    perlerRestoredMode: 'calligraphy',
-    currentMode: 'calligraphy',
-  });
   byId('controlArea', HTMLElement).hidden = true;
-  if (!calliState) {
-    services.drawCalligraphyDirect?.(picture);
-    return;
+  if (calliState) services.reopenSheet?.(calliState);
+  else {
+    takeCanvas('calligraphy', pictureSize(picture)).drawImage(picture, 0, 0);
+    services.enterPerlerFullscreen?.();
   }
-  editor.calliState = calliState;
-  services.loadFont?.(calliState.font, () => {
-    try {
-      services.renderCalligraphy?.(calliState, true, () => {});
-    } catch (error) {
-      console.warn('[drawings]', error);
-      editor.cfRendering = Math.max(0, editor.cfRendering - 1);
-    }
-    services.showCalligraphyPanel?.();
+}
+
+/** Whether the drawing was made of a photo. Older ones kept it only with four colours, the oldest not even then. */
+const isOfPhoto = ({ mode, filter, lastFilterData }: DrawingMeta): boolean =>
+  lastFilterData !== undefined || mode === 'fourcolor' || (!mode && filter === 'fourcolor');
+
+const reopenDrawing = (meta: DrawingMeta, picture: Picture) =>
+  services.reopenLook?.({
+    look: meta.filter ?? 'fourcolor',
+    photo: meta.lastFilterData ?? null,
+    colours: (meta.filter === 'fill' ? meta.fillColors : meta.fourColorColors) ?? [],
+    picture,
   });
-}
-
-function restoreFourColor({ lastFilterData, fourColorColors }: DrawingMeta): void {
-  const colors = lastFilterData || fourColorColors?.length === 4 ? fourColorColors : FOUR_COLORS;
-  if (colors) editor.fourColorActiveColors = [...colors];
-  try {
-    const canvas = patternCanvas();
-    const context = canvas.getContext('2d') as CanvasRenderingContext2D;
-    const { data: sd } = context.getImageData(0, 0, canvas.width, canvas.height);
-    const taken = lastFilterData ?? { w: canvas.width, h: canvas.height, ...opaquePixels(sd, canvas.width) };
-    editor.lastFilterData = { ...taken, sd, originalSd: sd.slice() };
-    if (lastFilterData) services.applyFourColorRestore?.();
-    else services.applyFourColorRender?.(true);
-  } catch (error) {
-    console.warn('[drawings]', error);
-  }
-  showFourColorView();
-}
-
-function opaquePixels(pixels: Uint8ClampedArray, width: number) {
-  const validPositions: [number, number][] = [];
-  const allPixels: [number, number, number][] = [];
-  for (let at = 0; at < pixels.length; at += 4) {
-    if (pixels[at + 3] < 50) continue;
-    const pixel = at / 4;
-    validPositions.push([pixel % width, Math.floor(pixel / width)]);
-    allPixels.push([pixels[at], pixels[at + 1], pixels[at + 2]]);
-  }
-  return { validPositions, allPixels };
-}
-
-function showFourColorView(): void {
-  editor.activeFilter = 'fourcolor';
-  editor.currentMode = 'fourcolor';
-  setBodyState('has-canvas', true);
-  setBodyState('filter-mode', true);
-  setBodyState('home-mode', false);
-  byId('controlArea', HTMLElement).hidden = true;
-  for (const id of ['filterBar', 'filterGroupRow2', 'fourColorPaletteBar']) {
-    const bar = findById(id, HTMLElement);
-    if (bar) bar.hidden = false;
-  }
-  const palette = findById('fourColorPaletteBar', HTMLElement);
-  palette?.classList.add('active');
-  palette?.classList.remove('perler-hidden');
-  services.renderFourColorPalette?.();
-}

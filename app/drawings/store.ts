@@ -71,14 +71,14 @@ function saveDrawingsToStore(list: SavedDrawing[]): void {
 
 /** The metadata of what is being edited. */
 function extractDrawingMeta(): DrawingMeta {
-  const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData } = editor;
+  const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData, flats } = editor;
   const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
   if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
-  if (meta.mode === 'fourcolor' && lastFilterData) {
-    const { w, h, validPositions, allPixels } = lastFilterData;
-    meta.lastFilterData = { w, h, validPositions, allPixels };
+  if (lastFilterData) {
+    meta.lastFilterData = lastFilterData;
+    if (activeFilter === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
+    if (activeFilter === 'fill') meta.fillColors = flats.fill.colours;
   }
-  if (activeFilter === 'fourcolor') meta.fourColorColors = editor.fourColorActiveColors;
   if (currentPixelData) meta.pixelData = currentPixelData;
   return meta;
 }
@@ -201,7 +201,8 @@ function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: DrawingMeta):
     thumb: thumbnailOf(canvas),
     title: new Date(Number(ts)).toLocaleString('zh-CN').replace(/\//g, '-').replace(/\s/g, ' '),
     mtime: Number(ts),
-    meta: plainMeta(meta),
+    // A photo's pixels alone would fill the browser's storage.
+    meta: plainMeta({ ...meta, lastFilterData: undefined }),
   };
   saveDrawingsToStore([entry, ...browserDrawings()]);
 }

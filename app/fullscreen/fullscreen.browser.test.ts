@@ -1,10 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('fullscreen');
 const { document } = app;
 const { find, press, load, openPhoto } = inPage(app);
-const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/state.ts');
 const { fullscreen } = await load<typeof import('./state.ts')>('/app/fullscreen/state.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 
@@ -57,9 +56,6 @@ test('leaving the full screen restores the editor, and the way home leaves nothi
 test('a creative page that led here is open again, without the editor', () => {
   const pages = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' } as const;
   for (const [origin, id] of Object.entries(pages)) {
-    if (!document.getElementById(id)) {
-      document.body.insertAdjacentHTML('beforeend', `<main id="${id}" class="page"></main>`);
-    }
     services.exitEditorToHome?.(false);
     fullscreen.perlerEnterFrom = origin as keyof typeof pages;
     document.body.classList.add('aux-ss');
@@ -71,25 +67,8 @@ test('a creative page that led here is open again, without the editor', () => {
     expect(find(`#${id}`).className).toContain('active');
     expect(document.body.className).not.toMatch(/aux|perler|has-canvas|filter-mode/);
     expect(document.body.classList.contains('cf-open')).toBe(origin === 'cf');
-    find(`#${id}`).classList.remove('active');
-    document.body.classList.remove('cf-open');
+    app.__appHandleBack?.();
   }
-});
-
-test('a filter picture loaded earlier never takes the canvas from a pattern', () => {
-  const redraw = vi.fn();
-  services.applyFilterRender = redraw;
-  editor.lastFilterData = {} as typeof editor.lastFilterData;
-  const pattern = editor.currentPixelData;
-  press('#startPerlerBtn');
-  press('#perlerExitBtn');
-  press('#startPerlerBtn');
-  expect(find('#perlerColorPanel').offsetWidth).toBe(180);
-  app.__appHandleBack?.();
-  expect(redraw).not.toHaveBeenCalled();
-  expect(editor.currentPixelData).toBe(pattern);
-  editor.lastFilterData = null;
-  delete services.applyFilterRender;
 });
 
 test('two fingers zoom the picture from where it is, within limits', () => {

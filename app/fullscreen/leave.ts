@@ -1,55 +1,33 @@
 import { exitPixelMode, patternCanvas } from '../canvas/canvas.ts';
 import { editor } from '../canvas/state.ts';
-import { inBodyState, setBodyState } from '../shell/body-state.ts';
+import { setBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { setHidden } from './panels.ts';
-import { fullscreen, resetPerlerView, showsFilterPicture } from './state.ts';
+import { CREATIVE_PAGES, fullscreen, resetPerlerView } from './state.ts';
 
 /** Leaves the full screen for the place it was entered from: the editor, or a creative page. */
 export function exitPerlerMode(): void {
   cancelCalibration();
   leaveView();
-  editor.fourColorHighlight = null;
   services.dwSsExitCleanup?.();
   exitPixelMode();
   resetPerlerView();
-  closeLayer('fourColorPaletteBar');
-
-  if (editor.perlerRestoredMode === 'calligraphy' || editor.calliState?.text) {
-    byId('controlArea', HTMLElement).hidden = true;
-    services.showCalligraphyPanel?.();
-  } else if (showsFilterPicture()) {
-    setBodyState('home-mode', false);
-    setBodyState('filter-mode', true);
-    redrawFilterPicture();
-  }
 
   const origin = fullscreen.perlerEnterFrom;
   fullscreen.perlerEnterFrom = null;
   if (!origin) return;
   hideEditor();
   setBodyState('filter-mode', false);
-  openLayer(ORIGIN_PAGES[origin]);
+  openLayer(CREATIVE_PAGES[origin]);
   if (origin === 'cf') setBodyState('cf-open', true);
-  if (origin === 'draw') refreshDrawPage();
+  if (origin === 'draw') services.openDrawPage?.();
 }
-
-const ORIGIN_PAGES = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' };
 
 function cancelCalibration(): void {
   try {
     services.exitKeystoneCalibration?.(false);
-  } catch (error) {
-    console.warn('[fullscreen]', error);
-  }
-}
-
-function refreshDrawPage(): void {
-  try {
-    services.dwRestoreFill?.();
-    services.openDrawPage?.();
   } catch (error) {
     console.warn('[fullscreen]', error);
   }
@@ -63,12 +41,9 @@ export function exitEditorToHome(skipTabReset = false): void {
   fullscreen.perlerEnterFrom = null;
   services.clearKeystoneState?.();
   exitPixelMode();
-  if (inBodyState('perler-mode')) editor.perlerRestoredMode = '';
   leaveView();
   resetPerlerView();
-  if (inBodyState('filter-mode')) services.exitFilter?.();
-  // Before the editor is hidden: the redraw shows it.
-  if (showsFilterPicture()) redrawFilterPicture();
+  services.exitFilter?.();
   setBodyState('filter-mode', false);
   hideEditor();
   editor.currentMode = null;
@@ -91,11 +66,7 @@ function hideEditor(): void {
   closeLayer('canvasSection');
   byId('uploadArea', HTMLElement).hidden = false;
   byId('controlArea', HTMLElement).hidden = true;
-  document.getElementById('calliLivePanel')?.remove();
-}
-
-function redrawFilterPicture(): void {
-  if (editor.activeFilter) services.applyFilterRender?.(editor.activeFilter);
+  byId('calliLivePanel', HTMLElement).hidden = true;
 }
 
 export function startLeaving(): void {

@@ -1,8 +1,6 @@
-import { editor } from '../canvas/state.ts';
 import { byId, findById } from '../shell/dom.ts';
-import { services } from '../shell/services.ts';
 import { updatePerlerColorPanel } from './bead-list.ts';
-import { showsCalligraphy } from './state.ts';
+import { showsFilterPicture, showsSheet } from './state.ts';
 
 const hideButton = (): HTMLElement => byId('perlerHideBtn', HTMLElement);
 
@@ -16,13 +14,9 @@ export function getHideBtnTargets(): HTMLElement[] {
 /** Shows all controls, and of the panels the one that belongs to the picture. */
 export function showAllPerlerButtons(): void {
   setHidden(false);
-  const isCalligraphy = showsCalligraphy();
-  const isFourColor = !isCalligraphy && editor.currentMode === 'fourcolor';
-  byId('perlerColorPanel', HTMLElement).classList.toggle('perler-hidden', isCalligraphy || isFourColor);
-  findById('fourColorPaletteBar', HTMLElement)?.classList.toggle('active', isFourColor);
-  if (isCalligraphy) services.showCalligraphyPanel?.();
-  else if (isFourColor) services.renderFourColorPalette?.();
-  else updatePerlerColorPanel();
+  const isPattern = !showsSheet() && !showsFilterPicture();
+  byId('perlerColorPanel', HTMLElement).classList.toggle('perler-hidden', !isPattern);
+  if (isPattern) updatePerlerColorPanel();
 }
 
 /** For each new view: all controls, with the hide button back in its corner. */

@@ -1,5 +1,7 @@
 import { editor } from '../canvas/state.ts';
-import { inBodyState } from '../shell/body-state.ts';
+
+/** The pages that lead to the full screen and are open again when it is left. */
+export const CREATIVE_PAGES = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' };
 
 /** The full-screen view of the pattern canvas, shared with the projector's keystone and the creative modes. */
 export const fullscreen = {
@@ -13,21 +15,13 @@ export const fullscreen = {
   /** How far the middle between the bars lies below the window's middle. */
   centreY: 0,
   /** The creative page that the view was entered from, and that leaving it leads back to. */
-  perlerEnterFrom: null as 'cf' | 'draw' | 'gh' | null,
+  perlerEnterFrom: null as keyof typeof CREATIVE_PAGES | null,
 };
 
 export function resetPerlerView(): void {
   Object.assign(fullscreen, { perlerScale: 1, baseScale: 1, panX: 0, panY: 0, centreY: 0 });
 }
 
-export function showsCalligraphy(): boolean {
-  const isSheet = Boolean(editor.calliState?.text) || editor.perlerRestoredMode === 'calligraphy';
-  return isSheet && !inBodyState('filter-mode');
-}
+export const showsSheet = (): boolean => editor.currentMode === 'calligraphy';
 
-/** Whether the canvas shows a filter picture: one may still be loaded while a bead pattern has taken the canvas. */
-export function showsFilterPicture(): boolean {
-  return Boolean(
-    editor.activeFilter && editor.lastFilterData && !editor.currentPixelData?.pixelColors.length,
-  );
-}
+export const showsFilterPicture = (): boolean => editor.lastFilterData !== null;

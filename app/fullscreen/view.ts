@@ -1,14 +1,13 @@
 import { patternCanvas } from '../canvas/canvas.ts';
-import { editor } from '../canvas/state.ts';
 import { saveDrawing } from '../drawings/store.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
-import { byId, findById, onPress } from '../shell/dom.ts';
+import { byId, onPress } from '../shell/dom.ts';
 import { openLayer } from '../shell/layers.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { fitPicture } from './fit.ts';
 import { choosePerlerPanels } from './panels.ts';
-import { fullscreen, resetPerlerView, showsCalligraphy } from './state.ts';
+import { fullscreen, resetPerlerView, showsFilterPicture, showsSheet } from './state.ts';
 
 /** Shows the canvas full screen, also from a page that had put the editor away. */
 export function enterPerlerFullscreen(): void {
@@ -19,7 +18,7 @@ export function enterPerlerFullscreen(): void {
 }
 
 function startPerlerView(): void {
-  if (!editor.activeFilter) setBodyState('filter-mode', false);
+  setBodyState('filter-mode', showsFilterPicture());
   setBodyState('home-mode', false);
   setBodyState('perler-mode', true);
   window.CastBridge?.setFullscreen?.(true);
@@ -27,10 +26,9 @@ function startPerlerView(): void {
   patternCanvas().removeAttribute('style');
 
   choosePerlerPanels();
-  if (showsCalligraphy()) {
-    resetPerlerView();
-    (services.fitCalligraphyToScreen ?? fitCanvasToScreen)();
-  } else fitCanvasToScreen();
+  // Only patterns go on where they were shifted to.
+  if (showsSheet() || showsFilterPicture()) resetPerlerView();
+  fitCanvasToScreen();
   if (inBodyState('aux-ss')) afterDrawing(() => services.sendFrame?.());
 }
 
@@ -38,8 +36,8 @@ function startPerlerView(): void {
 export function fitCanvasToScreen(): void {
   const canvas = patternCanvas();
   if (!inBodyState('perler-mode') || canvas.width === 0) return;
-  const heightOf = (id: string) => findById(id, HTMLElement)?.offsetHeight ?? 0;
-  const isDrawLayout = inBodyState('aux-ss-draw');
+  const heightOf = (id: string) => byId(id, HTMLElement).offsetHeight;
+  const edgeOf = (id: string) => byId(id, HTMLElement).getBoundingClientRect().bottom;
   const isLying = innerWidth > innerHeight;
   const { scale, centreY } = fitPicture(
     canvas,
@@ -48,8 +46,9 @@ export function fitCanvasToScreen(): void {
       listWidth: byId('perlerColorPanel', HTMLElement).offsetWidth,
       // In a lying phone the toolbar is as high as the window, and stands beside the picture.
       toolbarHeight: isLying ? 0 : heightOf('perlerToolbar'),
-      aboveHeight: isDrawLayout ? heightOf('auxTopbar') : 0,
-      belowHeight: isDrawLayout ? heightOf('auxDrawLegend') : isLying ? heightOf('bottomTabBar') : 0,
+      // What isn't shown has its edge at 0.
+      aboveHeight: Math.max(...['auxTopbar', 'auxCfCtrl', 'calliLivePanel'].map(edgeOf)),
+      belowHeight: heightOf('auxDrawLegend') + (isLying ? heightOf('bottomTabBar') : 0),
     },
   );
   Object.assign(fullscreen, { perlerScale: scale, baseScale: scale, centreY });
@@ -112,10 +111,16 @@ function bindPinch(screen: HTMLElement): void {
   );
 }
 
+function save(): void {
+  const keep = () => void saveDrawing();
+  if (services.withWholePicture) services.withWholePicture(keep);
+  else keep();
+}
+
 export function startFullscreen(): void {
   Object.assign(services, { enterPerlerFullscreen, fitCanvasToScreen, applyTransform });
   onPress('startPerlerBtn', startPerlerView);
-  onPress('perlerSaveBtn', () => saveDrawing());
+  onPress('perlerSaveBtn', save);
   bindPinch(byId('imageArea', HTMLElement));
   addEventListener('resize', fitCanvasToScreen);
 }

@@ -66,15 +66,24 @@ export async function bdEnterSameScreen(): Promise<void> {
   scan();
 }
 
-/** Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. */
+/**
+ * Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. A second,
+ * impatient press takes the first one's place.
+ */
 export async function auxSameScreenGate(proceed: () => void): Promise<void> {
-  if ((await resumeConnection()) || !window.ActivatorBridge) {
-    proceed();
-    return;
-  }
   stopWaiting();
   pendingProceed = proceed;
-  scan();
+  if (entering) return;
+  entering = true;
+  const resumed = await resumeConnection();
+  entering = false;
+  if (!resumed && window.ActivatorBridge) {
+    scan();
+    return;
+  }
+  const goOn = pendingProceed;
+  stopWaiting();
+  goOn?.();
 }
 
 const BASE = 'https?://[\\d.]+:\\d+';

@@ -1,6 +1,7 @@
 import type { BeadingOptions, BeadingProgress } from '../canvas/beading-run.ts';
-import type { CalligraphySheet, FilterKind } from '../canvas/state.ts';
+import type { CalligraphySheet } from '../canvas/state.ts';
 import type { CommunityItem } from '../community/item.ts';
+import type { SavedLook } from '../creative/filters/load.ts';
 import type { Picture } from './picture.ts';
 import type { TabName } from './tabs/tabs.ts';
 
@@ -37,8 +38,6 @@ export interface Services {
   fitCanvasToScreen(): void;
   /** Places the canvas after a change of its scale or pan. */
   applyTransform(): void;
-  /** Takes the calligraphy page's settings over into the controls of the full screen. */
-  auxCfSyncFromEditor(): void;
 
   // Beading guide
   /** Opens the guide on the current pattern. */
@@ -79,26 +78,16 @@ export interface Services {
   openDrawPage(): void;
   /** With its text and preview emptied. */
   openCalligraphyPage(): void;
+  /** Forgets the photo that is loaded for drawing. */
   exitFilter(): void;
-  renderCalligraphy(sheet: CalligraphySheet, skipFullscreen: boolean, onDone: () => void): void;
-  applyFilterRender(filter: FilterKind): void;
-  /** Calls back once the font can be drawn with, or can't be had. */
-  loadFont(name: string, onReady: () => void): void;
-  /** Shows a finished sheet as it is. */
-  drawCalligraphyDirect(sheet: Picture): void;
-  /** Draws the loaded filter picture in the four colours that are set. */
-  applyFourColorRestore(): void;
-  applyFourColorRender(keepColors: boolean): void;
-  showCalligraphyPanel(): void;
-  /** Draws the current calligraphy sheet anew, after a change of its settings. */
-  cfLiveRerender(): void;
-  fitCalligraphyToScreen(): void;
-  /** Fills the palette of the four-colour picture. */
-  renderFourColorPalette(): void;
-  /** Drops the selection and the done marks of the draw page's colour legend. */
+  /** Opens a saved drawing with the look and the colours that it had. */
+  reopenLook(saved: SavedLook): Promise<void>;
+  /** Runs an action while the canvas shows all colours of a picture that is painted one by one. */
+  withWholePicture(action: () => void): void;
+  /** Opens a saved calligraphy sheet, to be adjusted. */
+  reopenSheet(sheet: CalligraphySheet): void;
+  /** Ends the painting colour by colour: the picture is whole again, and no colour done. */
   dwSsExitCleanup(): void;
-  /** Puts the fill picture back on the canvas when it is what the draw page shows. */
-  dwRestoreFill(): void;
 
   // Depot and consumption
   openBeanDepot(): void;

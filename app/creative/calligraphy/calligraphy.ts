@@ -1,0 +1,120 @@
+import { patternCanvas } from '../../canvas/canvas.ts';
+import { type CalligraphySheet, editor } from '../../canvas/state.ts';
+import { setBodyState } from '../../shell/body-state.ts';
+import { byId, onPress } from '../../shell/dom.ts';
+import { myToast } from '../../shell/feedback.ts';
+import { closeLayer, openLayer } from '../../shell/layers.ts';
+import { services } from '../../shell/services.ts';
+import { enterSameScreen, forgetEntry } from '../same-screen.ts';
+import { drawSheet, isSheetLoading, reopenSheet } from './draw-sheet.ts';
+import { bindSettings, sheetSettings } from './settings.ts';
+
+const MOST_CHARACTERS = 84;
+
+/** The full screen was asked for while the sheet was not yet drawn: it opens when it is. */
+let isEntryPending = false;
+
+function openCalligraphyPage(): void {
+  byId('calligraphyText', HTMLTextAreaElement).value = '';
+  byId('cfPreviewCard', HTMLElement).hidden = true;
+  byId('cfEmptyCard', HTMLElement).hidden = false;
+  openLayer('calligraphyDialog');
+  setBodyState('cf-open', true);
+}
+
+export function closeCalligraphyPage(): void {
+  isEntryPending = false;
+  forgetEntry();
+  closeLayer('calligraphyDialog');
+  setBodyState('cf-open', false);
+}
+
+const typedText = (): string => byId('calligraphyText', HTMLTextAreaElement).value.trim();
+
+const chosen = (name: string): string =>
+  document.querySelector<HTMLInputElement>(`[name=${name}]:checked`)?.value ?? '';
+
+function generate(): void {
+  const text = typedText();
+  byId('cfEmptyCard', HTMLElement).hidden = true;
+  const refusal = !text ? '请输入文字' : [...text].length > MOST_CHARACTERS ? '最多84个字' : null;
+  if (refusal) {
+    isEntryPending = false;
+    alert(refusal);
+    return;
+  }
+  editor.calliState = {
+    text,
+    dir: chosen('calliDir') as CalligraphySheet['dir'],
+    ltr: chosen('calliLtr') as CalligraphySheet['ltr'],
+    font: sheetSettings.font,
+  };
+  drawSheet('生成中...', (error) => {
+    if (!error) byId('cfPreviewCard', HTMLElement).hidden = false;
+    finishDrawing(error);
+    if (error) alert(`生成出错: ${error.message}`);
+  });
+}
+
+/** Draws the sheet anew after a change of its settings. */
+function redraw(): void {
+  if (!editor.calliState) return;
+  Object.assign(editor.calliState, { font: sheetSettings.font });
+  drawSheet('切换字体中...', finishDrawing);
+}
+
+function finishDrawing(error?: Error): void {
+  const isWanted = isEntryPending && !error;
+  isEntryPending = false;
+  showPreview();
+  if (isWanted) enterFullscreen();
+}
+
+function showPreview(): void {
+  const canvas = patternCanvas();
+  const preview = byId('cfPreviewImg', HTMLCanvasElement);
+  Object.assign(preview, { width: canvas.width, height: canvas.height });
+  preview.getContext('2d')?.drawImage(canvas, 0, 0);
+}
+
+/** Never with an older sheet than the text on the page. */
+function enter(): void {
+  const text = typedText();
+  if (!text || text !== editor.calliState?.text) {
+    isEntryPending = true;
+    generate();
+  } else if (isSheetLoading()) {
+    isEntryPending = true;
+    myToast('正在渲染，完成后自动进入');
+  } else enterFullscreen();
+}
+
+function enterFullscreen(): void {
+  enterSameScreen('cf', () => {
+    drawSheet('生成中...', () => {});
+    setBodyState('cf-open', false);
+  });
+}
+
+export function startCalligraphy(): void {
+  Object.assign(services, { openCalligraphyPage, reopenSheet });
+  onPress('calligraphyCancel', () => {
+    closeCalligraphyPage();
+    services.exitEditorToHome?.(false);
+  });
+  onPress('calligraphyGenerate', generate);
+  onPress('calliEnterBtn', enter);
+  onPress('cfPickPreset', () => myToast('精选字帖：敬请期待'));
+  for (const [name, field] of [
+    ['calliDir', 'dir'],
+    ['calliLtr', 'ltr'],
+  ]) {
+    for (const radio of document.querySelectorAll(`[name=${name}]`)) {
+      radio.addEventListener('change', () => {
+        if (editor.calliState) Object.assign(editor.calliState, { [field]: chosen(name) });
+        redraw();
+      });
+    }
+  }
+  bindSettings(redraw);
+}

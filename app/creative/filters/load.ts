@@ -1,0 +1,84 @@
+import { beginNewPicture, exitPixelMode, patternCanvas, showEditor } from '../../canvas/canvas.ts';
+import { openPicture } from '../../canvas/open-picture.ts';
+import { editor, type FilterKind, type FilterPicture } from '../../canvas/state.ts';
+import { albumPickAsFile } from '../../shell/album-picker.ts';
+import { setBodyState } from '../../shell/body-state.ts';
+import { byId } from '../../shell/dom.ts';
+import { type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
+import { services } from '../../shell/services.ts';
+import { isFlat, setFilterPicture, showLook, slotsFromColours, withWholePicture } from './look.ts';
+
+const LONGEST_SIDE = 800;
+
+export function fitSides({ width, height }: { width: number; height: number }) {
+  const scale = Math.min(1, LONGEST_SIDE / width, LONGEST_SIDE / height);
+  // The thinnest strip still has a row of pixels.
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+}
+
+function readPixels(picture: Picture): FilterPicture {
+  const { width, height } = fitSides(pictureSize(picture));
+  const context = readableCanvas(width, height);
+  context.drawImage(picture, 0, 0, width, height);
+  return context.getImageData(0, 0, width, height);
+}
+
+/** Loads a photo file and shows it in four colours. */
+function loadFilterPicture(file: File): Promise<void> {
+  const show = (picture: Picture) => openInEditor(readPixels(picture), 'fourcolor');
+  return openPicture(file, '滤镜处理中...', show, '图片读取失败，请重试');
+}
+
+/** Lets the user pick another photo from the album. */
+export function pickFilterPicture(): void {
+  albumPickAsFile((file) => {
+    if (file) void loadFilterPicture(file);
+  });
+}
+
+async function openInEditor(picture: FilterPicture, look: FilterKind, prepare = () => {}): Promise<void> {
+  beginNewPicture();
+  exitPixelMode();
+  setFilterPicture(picture);
+  editor.activeFilter = look;
+  prepare();
+  showEditor();
+  byId('controlArea', HTMLElement).hidden = true;
+  setBodyState('filter-mode', true);
+  await showLook();
+}
+
+/** What is kept of a drawing: how it was drawn, of which photo, and its picture as it was saved. */
+export interface SavedLook {
+  look: FilterKind;
+  photo: FilterPicture | null;
+  colours: readonly string[];
+  picture: Picture;
+}
+
+/** Opens a saved drawing in the colours and parts that it had. */
+export async function reopenLook({ look, photo, colours, picture }: SavedLook): Promise<void> {
+  const { width, height } = pictureSize(picture);
+  const context = readableCanvas(width, height);
+  context.drawImage(picture, 0, 0);
+  const saved = context.getImageData(0, 0, width, height);
+  await openInEditor(photo ?? saved, look, () => {
+    if (!isFlat(look) || colours.length === 0) return;
+    const slots = photo && slotsFromColours(saved, photo, colours);
+    // A fill picture's colours belong to its parts.
+    if (slots || look === 'fourcolor') Object.assign(editor.flats[look], { slots, colours: [...colours] });
+  });
+  // The editor has no controls for the many colours of a fill picture.
+  if (look === 'fill') services.openDrawPage?.();
+}
+
+/** Forgets the loaded photo, with all that was made of it. */
+export function exitFilter(): void {
+  if (!editor.lastFilterData) return;
+  setFilterPicture(null);
+  Object.assign(patternCanvas(), { width: 0, height: 0 });
+}
+
+export function startFilters(): void {
+  Object.assign(services, { exitFilter, reopenLook, withWholePicture });
+}
