@@ -27,7 +27,7 @@ const stock = () =>
 
 function bookPasted(text: string): void {
   pressText('手动');
-  type('textarea', text);
+  type('.page.active textarea', text);
   pressText('解析');
   pressText('填入列表');
 }
