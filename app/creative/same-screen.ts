@@ -26,6 +26,7 @@ export function enterSameScreen(page: keyof typeof CREATIVE_PAGES, prepare: () =
     setBodyState('aux-ss', true);
     setBodyState('aux-ss-cf', page === 'cf');
     setBodyState('aux-ss-draw', page === 'draw');
+    setBodyState('cf-open', false);
     closeLayer(CREATIVE_PAGES[page]);
     services.enterPerlerFullscreen?.();
   };

@@ -10,7 +10,9 @@ export interface DrawingMeta {
   mode?: DrawingMode | undefined;
   filter?: FilterKind | null | undefined;
   calliState?: CalligraphySheet | undefined;
-  /** The photo that a drawing was made of. */
+  /** The photo that a drawing was made of, as the address of a PNG. */
+  photo?: string | undefined;
+  /** The same in older drawings, whose lists of pixels take seconds to write and to read. */
   lastFilterData?: FilterPicture | undefined;
   fourColorColors?: string[] | null | undefined;
   fillColors?: string[] | undefined;
@@ -63,8 +65,8 @@ const pixelData = v.pipe(
   }),
 );
 
-/** Photos are saved as the places and the colours of those pixels that aren't transparent. */
-const photo = v.pipe(
+/** The places and the colours of those pixels that aren't transparent. */
+const olderPhoto = v.pipe(
   v.object({
     w: photoSide,
     h: photoSide,
@@ -73,24 +75,14 @@ const photo = v.pipe(
   }),
   v.transform(({ w, h, validPositions, allPixels }): FilterPicture => {
     const data = new Uint8ClampedArray(w * h * 4);
-    validPositions.forEach(([x, y], at) => {
-      if (x < w && y < h) data.set([...allPixels[at], 255], (y * w + x) * 4);
+    validPositions.forEach(([x, y], pixel) => {
+      const at = (y * w + x) * 4;
+      [data[at], data[at + 1], data[at + 2]] = allPixels[pixel];
+      data[at + 3] = 255;
     });
     return { width: w, height: h, data };
   }),
 );
-
-function plainPhoto({ width, height, data }: FilterPicture) {
-  const validPositions: number[][] = [];
-  const allPixels: number[][] = [];
-  for (let at = 0; at < data.length; at += 4) {
-    if (data[at + 3] < 50) continue;
-    const pixel = at / 4;
-    validPositions.push([pixel % width, Math.floor(pixel / width)]);
-    allPixels.push([data[at], data[at + 1], data[at + 2]]);
-  }
-  return { w: width, h: height, validPositions, allPixels };
-}
 
 const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
   v: or(v.literal(1), 1),
@@ -121,7 +113,8 @@ const drawingMeta = v.looseObject({
       font: v.string(),
     }),
   ),
-  lastFilterData: orNothing(photo),
+  photo: orNothing(v.pipe(v.string(), v.startsWith('data:image/png;'))),
+  lastFilterData: orNothing(olderPhoto),
   fourColorColors: orNothing(v.nullable(colours)),
   fillColors: orNothing(colours),
   pixelData: orNothing(pixelData),
@@ -143,9 +136,12 @@ export function readMeta(saved: unknown): DrawingMeta | null {
   return result.success ? result.output : null;
 }
 
+/** Whether the drawing was made of a photo. Older ones kept it only with four colours, the oldest not even then. */
+export const isOfPhoto = ({ mode, filter, photo }: DrawingMeta): boolean =>
+  photo !== undefined || mode === 'fourcolor' || (!mode && filter === 'fourcolor');
+
 /** The metadata as plain data for a JSON text. */
-export function plainMeta({ pixelData, lastFilterData, ...rest }: DrawingMeta): object {
-  const meta = { ...rest, ...(lastFilterData && { lastFilterData: plainPhoto(lastFilterData) }) };
+export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
   if (!pixelData) return meta;
   const { pixelColors, colorMap, gridW, gridH, cellSize, blockSize } = pixelData;
   // Cells may be entries of the palette, which carry more than a drawing needs.

@@ -6,7 +6,7 @@ import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { createPace } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { drawingCard } from './card.ts';
-import type { DrawingMeta, DrawingMode } from './meta.ts';
+import { type DrawingMeta, type DrawingMode, isOfPhoto } from './meta.ts';
 import { restoreDrawing } from './restore.ts';
 import {
   drawingTs,
@@ -65,7 +65,7 @@ function readCard(drawing: SavedDrawing): Omit<Card, 'picture'> {
   const pattern = meta?.pixelData;
   return {
     drawing,
-    mode: meta?.mode ?? 'image',
+    mode: meta && isOfPhoto(meta) ? 'fourcolor' : (meta?.mode ?? 'image'),
     status: meta?.inBeading ? 'doing' : 'todo',
     figures: pattern
       ? {

@@ -10,7 +10,7 @@ import { byId } from '../shell/dom.ts';
 import { loadPicture, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { askFiles } from './files.ts';
-import { type DrawingMeta, readMeta, readPattern } from './meta.ts';
+import { type DrawingMeta, isOfPhoto, readMeta, readPattern } from './meta.ts';
 import { drawingTs, loadSavedDrawings, restoreDrawingMeta, type SavedDrawing } from './store.ts';
 
 /**
@@ -32,7 +32,7 @@ async function restoreFromFiles(path: string, ts: string | null): Promise<void> 
   const { ok, error, dataUrl } = askFiles('loadDrawing', path);
   if (!ok) return alert(`读取失败: ${error}`);
   const picture = await decode(dataUrl);
-  applyDrawing(ts ? restoreDrawingMeta(ts) : null, picture, ts);
+  await applyDrawing(ts ? restoreDrawingMeta(ts) : null, picture, ts);
 }
 
 /** Entries of older forms hold their picture in full, or the pattern itself. */
@@ -52,7 +52,7 @@ async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
     editor.sourceImage = picture;
   } else {
     const picture = await decode(sourceImageDataURL || drawing.thumb);
-    applyDrawing(readMeta(drawing.meta), picture, null, w, h);
+    await applyDrawing(readMeta(drawing.meta), picture, null, w, h);
   }
 }
 
@@ -62,19 +62,19 @@ async function decode(address: string | null | undefined): Promise<Picture> {
   return picture;
 }
 
-function applyDrawing(
+async function applyDrawing(
   meta: DrawingMeta | null,
   picture: Picture,
   ts: string | null,
   width?: number,
   height?: number,
-): void {
+): Promise<void> {
   if (meta && restoreRouteByMeta(meta, picture, ts)) return;
   // The canvas lies under the home tab.
   if (!inBodyState('home-tab')) services.resetBottomTab?.();
   showPicture(picture, width, height);
   if (meta?.mode === 'calligraphy') restoreCalligraphy(meta, picture);
-  else if (meta && isOfPhoto(meta)) void reopenDrawing(meta, picture);
+  else if (meta && isOfPhoto(meta)) await reopenDrawing(meta, picture);
 }
 
 /** Leads a pattern straight to the guide, the photo page or the consumption page. False for all other drawings. */
@@ -126,14 +126,10 @@ function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void
   }
 }
 
-/** Whether the drawing was made of a photo. Older ones kept it only with four colours, the oldest not even then. */
-const isOfPhoto = ({ mode, filter, lastFilterData }: DrawingMeta): boolean =>
-  lastFilterData !== undefined || mode === 'fourcolor' || (!mode && filter === 'fourcolor');
-
-const reopenDrawing = (meta: DrawingMeta, picture: Picture) =>
+const reopenDrawing = async (meta: DrawingMeta, picture: Picture) =>
   services.reopenLook?.({
     look: meta.filter ?? 'fourcolor',
-    photo: meta.lastFilterData ?? null,
+    photo: meta.lastFilterData ?? (await loadPicture(meta.photo ?? null)),
     colours: (meta.filter === 'fill' ? meta.fillColors : meta.fourColorColors) ?? [],
     picture,
   });

@@ -1,8 +1,9 @@
 import * as v from 'valibot';
 import { patternCanvas } from '../canvas/canvas.ts';
-import { editor } from '../canvas/state.ts';
+import { editor, type FilterPicture } from '../canvas/state.ts';
 import { myToast } from '../shell/feedback.ts';
 import { createPace } from '../shell/pace.ts';
+import { readableCanvas } from '../shell/picture.ts';
 import { readRecord, readText, removeText } from '../shell/storage.ts';
 import { askFiles, USE_FILE_STORAGE } from './files.ts';
 import { type DrawingMeta, plainMeta, readMeta } from './meta.ts';
@@ -75,7 +76,7 @@ function extractDrawingMeta(): DrawingMeta {
   const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
   if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
   if (lastFilterData) {
-    meta.lastFilterData = lastFilterData;
+    meta.photo = encodePicture(canvasOf(lastFilterData)) ?? undefined;
     if (activeFilter === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
     if (activeFilter === 'fill') meta.fillColors = flats.fill.colours;
   }
@@ -185,6 +186,12 @@ export function saveDrawing(message = '✅ 已保存到我的图纸', { draft = 
   return drawingName(ts);
 }
 
+function canvasOf({ width, height, data }: FilterPicture): HTMLCanvasElement {
+  const context = readableCanvas(width, height);
+  context.putImageData(new ImageData(data, width, height), 0, 0);
+  return context.canvas;
+}
+
 /** Null when the canvas holds a picture that may not be read back, or is too large. */
 export function encodePicture(canvas: HTMLCanvasElement): string | null {
   try {
@@ -201,8 +208,8 @@ function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: DrawingMeta):
     thumb: thumbnailOf(canvas),
     title: new Date(Number(ts)).toLocaleString('zh-CN').replace(/\//g, '-').replace(/\s/g, ' '),
     mtime: Number(ts),
-    // A photo's pixels alone would fill the browser's storage.
-    meta: plainMeta({ ...meta, lastFilterData: undefined }),
+    // A few photos would fill the browser's storage.
+    meta: plainMeta({ ...meta, photo: undefined }),
   };
   saveDrawingsToStore([entry, ...browserDrawings()]);
 }

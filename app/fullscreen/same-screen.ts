@@ -4,7 +4,6 @@ import { exitPerlerMode } from './leave.ts';
 
 /** Buttons of the top bar and those of the toolbar that do the work. */
 const TWINS = {
-  auxSaveBtn: 'perlerSaveBtn',
   auxProjBtn: 'projectBtn',
   auxRotBtn: 'projRotateBtn',
   auxMirBtn: 'projMirrorBtn',

@@ -1,7 +1,7 @@
 import { patternCanvas } from '../canvas/canvas.ts';
 import { saveDrawing } from '../drawings/store.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { byId, onPress, onSinglePress } from '../shell/dom.ts';
 import { openLayer } from '../shell/layers.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
@@ -47,7 +47,9 @@ export function fitCanvasToScreen(): void {
       // In a lying phone the toolbar is as high as the window, and stands beside the picture.
       toolbarHeight: isLying ? 0 : heightOf('perlerToolbar'),
       // What isn't shown has its edge at 0.
-      aboveHeight: Math.max(...['auxTopbar', 'auxCfCtrl', 'calliLivePanel'].map(edgeOf)),
+      aboveHeight: Math.max(
+        ...['auxTopbar', 'auxCfCtrl', 'calliLivePanel', 'fourColorPaletteBar'].map(edgeOf),
+      ),
       belowHeight: heightOf('auxDrawLegend') + (isLying ? heightOf('bottomTabBar') : 0),
     },
   );
@@ -120,7 +122,7 @@ function save(): void {
 export function startFullscreen(): void {
   Object.assign(services, { enterPerlerFullscreen, fitCanvasToScreen, applyTransform });
   onPress('startPerlerBtn', startPerlerView);
-  onPress('perlerSaveBtn', save);
+  for (const button of ['perlerSaveBtn', 'auxSaveBtn']) onSinglePress(button, save);
   bindPinch(byId('imageArea', HTMLElement));
   addEventListener('resize', fitCanvasToScreen);
 }

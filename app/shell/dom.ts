@@ -16,6 +16,11 @@ export function onPress(id: string, action: (event: MouseEvent) => unknown): voi
   byId(id, HTMLElement).addEventListener('click', (event) => void action(event));
 }
 
+/** The same for what must not happen twice when a finger taps twice. */
+export function onSinglePress(id: string, action: () => unknown): void {
+  onPress(id, ({ detail: taps }) => taps < 2 && action());
+}
+
 /**
  * The style that shows a bead in its colour. Patterns come from strangers too: a text that is no colour, and might
  * bring rules of its own, is left out.

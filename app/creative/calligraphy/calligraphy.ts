@@ -1,10 +1,10 @@
-import { patternCanvas } from '../../canvas/canvas.ts';
 import { type CalligraphySheet, editor } from '../../canvas/state.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
+import { copyCanvasTo } from '../preview.ts';
 import { enterSameScreen, forgetEntry } from '../same-screen.ts';
 import { drawSheet, isSheetLoading, reopenSheet } from './draw-sheet.ts';
 import { bindSettings, sheetSettings } from './settings.ts';
@@ -66,15 +66,8 @@ function redraw(): void {
 function finishDrawing(error?: Error): void {
   const isWanted = isEntryPending && !error;
   isEntryPending = false;
-  showPreview();
+  copyCanvasTo('cfPreviewImg');
   if (isWanted) enterFullscreen();
-}
-
-function showPreview(): void {
-  const canvas = patternCanvas();
-  const preview = byId('cfPreviewImg', HTMLCanvasElement);
-  Object.assign(preview, { width: canvas.width, height: canvas.height });
-  preview.getContext('2d')?.drawImage(canvas, 0, 0);
 }
 
 /** Never with an older sheet than the text on the page. */
@@ -90,10 +83,8 @@ function enter(): void {
 }
 
 function enterFullscreen(): void {
-  enterSameScreen('cf', () => {
-    drawSheet('生成中...', () => {});
-    setBodyState('cf-open', false);
-  });
+  // The canvas may hold another page's picture since.
+  enterSameScreen('cf', () => new Promise<unknown>((onDrawn) => drawSheet('生成中...', onDrawn)));
 }
 
 export function startCalligraphy(): void {
@@ -117,4 +108,8 @@ export function startCalligraphy(): void {
     }
   }
   bindSettings(redraw);
+  // A font that took too long still comes, whatever its sheet was drawn with meanwhile.
+  document.fonts?.addEventListener('loadingdone', () => {
+    if (editor.currentMode === 'calligraphy' && !isSheetLoading()) redraw();
+  });
 }

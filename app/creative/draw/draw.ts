@@ -1,5 +1,4 @@
 import { html, render } from 'lit-html';
-import { patternCanvas } from '../../canvas/canvas.ts';
 import { editor, type FilterKind, type FlatKind } from '../../canvas/state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -8,6 +7,7 @@ import { services } from '../../shell/services.ts';
 import { exitFilter, pickFilterPicture } from '../filters/load.ts';
 import { divideAnew, replaceColour, selectColour, setFourColours, switchLook } from '../filters/look.ts';
 import { PRESETS, randomColours } from '../four-colour/colours.ts';
+import { copyCanvasTo } from '../preview.ts';
 import { enterSameScreen, forgetEntry } from '../same-screen.ts';
 import { paintButtons } from './colour-list.ts';
 import { startColouring } from './legend.ts';
@@ -45,17 +45,10 @@ function renderPage(): void {
   // The next step is to choose a picture, then to enter.
   for (const look of ['go', 'small'])
     byId('drawEnterBtn', HTMLElement).classList.toggle(look, picture !== null);
-  if (picture) copyCanvas();
+  if (picture) copyCanvasTo('dwPreviewImg');
 }
 
 const select = (look: FlatKind) => (slot: number | null) => void selectColour(look, slot);
-
-function copyCanvas(): void {
-  const canvas = patternCanvas();
-  const preview = byId('dwPreviewImg', HTMLCanvasElement);
-  Object.assign(preview, { width: canvas.width, height: canvas.height });
-  preview.getContext('2d')?.drawImage(canvas, 0, 0);
-}
 
 /** Asks for another paint in place of the selected one. */
 function replaceSelected(look: FlatKind, paints: readonly Paint[]): void {

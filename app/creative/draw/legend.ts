@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import { editor } from '../../canvas/state.ts';
 import { inBodyState } from '../../shell/body-state.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { byId, onPress, onSinglePress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -125,7 +125,7 @@ export function startLegend(): void {
   document.addEventListener('lookChanged', () => {
     if (inBodyState('aux-ss-draw')) renderLegend();
   });
-  onPress('auxDlDone', finishColour);
+  onSinglePress('auxDlDone', finishColour);
   onPress('auxDlShAll', () => select(null));
   onPress('auxDlShClose', () => closeLayer('auxDlMask'));
   closeOnTapBeside('auxDlMask');

@@ -12,6 +12,8 @@ export interface ClusterSettings {
   colours: number;
   /** Rounds in which the colours move to the middle of what they stand for. */
   rounds: number;
+  /** Colours nearer to each other than this become one; 0 keeps them all. */
+  leastDistance: number;
   /** The same seed finds the same colours; null finds others each time. */
   seed: number | null;
 }
@@ -33,8 +35,9 @@ export function clusterColours(picture: FilterPicture, settings: ClusterSettings
 
   const colourAt = (pixel: number): Rgb => [data[pixel * 4], data[pixel * 4 + 1], data[pixel * 4 + 2]];
   const samples = Array.from(pickSome(there.slice(), random), colourAt);
-  const centres = chooseStarts(samples, settings.colours, random);
-  settle(samples, centres, settings.rounds);
+  const starts = chooseStarts(samples, settings.colours, random);
+  settle(samples, starts, settings.rounds);
+  const centres = settings.leastDistance ? distinct(samples, starts, settings.leastDistance) : starts;
   const byLuma = centres
     .map((centre, number) => ({ centre, number }))
     .sort((one, other) => luma(...one.centre) - luma(...other.centre));
@@ -113,6 +116,21 @@ function settle(samples: Rgb[], centres: Rgb[], rounds: number): void {
     });
     if (!hasChanged) return;
   }
+}
+
+/** Of centres that look alike, the one that stands for most. */
+function distinct(samples: Rgb[], centres: Rgb[], leastDistance: number): Rgb[] {
+  const nearest = nearestOf(centres);
+  const counts = centres.map(() => 0);
+  for (const sample of samples) counts[nearest(...sample)]++;
+  const kept: Rgb[] = [];
+  const bySize = centres
+    .map((centre, at) => ({ centre, count: counts[at] }))
+    .sort((a, b) => b.count - a.count);
+  for (const { centre } of bySize) {
+    if (kept.every((other) => distance(other, centre) >= leastDistance ** 2)) kept.push(centre);
+  }
+  return kept;
 }
 
 /** The number of the nearest centre; of equally near ones the first. */

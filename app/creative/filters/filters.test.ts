@@ -53,18 +53,23 @@ test('a picture falls into its main colours, darkest first, the same with each s
     return [red + (y % 3), green, blue, alpha];
   });
   for (const seed of [1, 2, 3]) {
-    const { slots, centres } = clusterColours(stripes, { colours: 3, rounds: 20, seed });
+    const { slots, centres } = clusterColours(stripes, { colours: 3, rounds: 20, leastDistance: 0, seed });
     expect([0, 25, 50, 75].map((x) => slots[x])).toEqual([2, 0, NO_SLOT, 1]);
     expect(centres[0]).toEqual([21, 30, 90]);
   }
+  const plain = picture(60, 60, (x, y) => [240 + ((x * y) % 4), 200, 60, 255]);
+  expect(clusterColours(plain, { colours: 24, rounds: 15, leastDistance: 10, seed: 1 }).centres).toHaveLength(
+    1,
+  );
   const noise = picture(90, 90, (x, y) => [(x * 37) % 256, (y * 59) % 256, (x * y) % 256, 255]);
-  const divide = (seed: number | null) => clusterColours(noise, { colours: 16, rounds: 15, seed }).centres;
+  const divide = (seed: number | null) =>
+    clusterColours(noise, { colours: 16, rounds: 15, leastDistance: 10, seed }).centres;
   expect(divide(7)).toEqual(divide(7));
   expect(divide(null)).not.toEqual(divide(null));
   expect(
     clusterColours(
       picture(2, 2, () => NOTHING),
-      { colours: 4, rounds: 9, seed: 1 },
+      { colours: 4, rounds: 9, leastDistance: 0, seed: 1 },
     ).centres,
   ).toEqual([]);
 });

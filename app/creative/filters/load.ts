@@ -24,7 +24,7 @@ function readPixels(picture: Picture): FilterPicture {
 }
 
 /** Loads a photo file and shows it in four colours. */
-function loadFilterPicture(file: File): Promise<void> {
+export function loadFilterPicture(file: File): Promise<void> {
   const show = (picture: Picture) => openInEditor(readPixels(picture), 'fourcolor');
   return openPicture(file, '滤镜处理中...', show, '图片读取失败，请重试');
 }
@@ -51,13 +51,14 @@ async function openInEditor(picture: FilterPicture, look: FilterKind, prepare = 
 /** What is kept of a drawing: how it was drawn, of which photo, and its picture as it was saved. */
 export interface SavedLook {
   look: FilterKind;
-  photo: FilterPicture | null;
+  photo: Picture | FilterPicture | null;
   colours: readonly string[];
   picture: Picture;
 }
 
 /** Opens a saved drawing in the colours and parts that it had. */
-export async function reopenLook({ look, photo, colours, picture }: SavedLook): Promise<void> {
+export async function reopenLook({ look, photo: kept, colours, picture }: SavedLook): Promise<void> {
+  const photo = kept && 'data' in kept ? kept : kept && readPixels(kept);
   const { width, height } = pictureSize(picture);
   const context = readableCanvas(width, height);
   context.drawImage(picture, 0, 0);

@@ -50,12 +50,15 @@ export async function showLook(): Promise<boolean> {
   return picture !== null;
 }
 
+/** Every part gets a paint of its own, so one plain colour must not fall into many that look the same. */
+const LEAST_DISTANCE = 10;
+
 function clusterSettings(look: FlatKind, picture: FilterPicture): ClusterSettings {
-  if (look === 'fourcolor') return { colours: 4, rounds: 20, seed: null };
+  if (look === 'fourcolor') return { colours: 4, rounds: 20, leastDistance: 0, seed: null };
   const { width, height } = picture;
   const seed = Math.imul(width, 73856093) ^ Math.imul(height, 19349663) ^ 0x5bd1e995;
   const colours = Math.min(lookSettings.fillColours, Math.max(2, pixelsThere(picture).length));
-  return { colours, rounds: 15, seed: isFillRandom ? null : seed };
+  return { colours, rounds: 15, leastDistance: LEAST_DISTANCE, seed: isFillRandom ? null : seed };
 }
 
 function pixelsOf(picture: FilterPicture, look: FilterKind) {
