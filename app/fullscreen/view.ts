@@ -32,6 +32,8 @@ function startPerlerView(): void {
   if (inBodyState('aux-ss')) afterDrawing(() => services.sendFrame?.());
 }
 
+const BARS_ABOVE = ['auxTopbar', 'auxCfCtrl', 'calliLivePanel', 'fourColorPaletteBar'];
+
 /** Fits the picture into what the panels leave free. A pinch is forgotten, the pan stays. */
 export function fitCanvasToScreen(): void {
   const canvas = patternCanvas();
@@ -39,6 +41,8 @@ export function fitCanvasToScreen(): void {
   const heightOf = (id: string) => byId(id, HTMLElement).offsetHeight;
   const edgeOf = (id: string) => byId(id, HTMLElement).getBoundingClientRect().bottom;
   const isLying = innerWidth > innerHeight;
+  // What isn't shown has its edge at 0.
+  const aboveHeight = Math.max(...BARS_ABOVE.map(edgeOf));
   const { scale, centreY } = fitPicture(
     canvas,
     { width: innerWidth, height: innerHeight },
@@ -46,11 +50,9 @@ export function fitCanvasToScreen(): void {
       listWidth: byId('perlerColorPanel', HTMLElement).offsetWidth,
       // In a lying phone the toolbar is as high as the window, and stands beside the picture.
       toolbarHeight: isLying ? 0 : heightOf('perlerToolbar'),
-      // What isn't shown has its edge at 0.
-      aboveHeight: Math.max(
-        ...['auxTopbar', 'auxCfCtrl', 'calliLivePanel', 'fourColorPaletteBar'].map(edgeOf),
-      ),
-      belowHeight: heightOf('auxDrawLegend') + (isLying ? heightOf('bottomTabBar') : 0),
+      aboveHeight,
+      // Alone on a standing screen, the picture is in its very middle.
+      belowHeight: heightOf('auxDrawLegend') + (isLying || aboveHeight ? heightOf('bottomTabBar') : 0),
     },
   );
   Object.assign(fullscreen, { perlerScale: scale, baseScale: scale, centreY });

@@ -6,7 +6,7 @@ import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { copyCanvasTo } from '../preview.ts';
 import { enterSameScreen, forgetEntry } from '../same-screen.ts';
-import { drawSheet, isSheetLoading, reopenSheet } from './draw-sheet.ts';
+import { drawSheet, isSheetLoading, reopenSheet, stopDrawing } from './draw-sheet.ts';
 import { bindSettings, sheetSettings } from './settings.ts';
 
 const MOST_CHARACTERS = 84;
@@ -25,6 +25,7 @@ function openCalligraphyPage(): void {
 export function closeCalligraphyPage(): void {
   isEntryPending = false;
   forgetEntry();
+  stopDrawing();
   closeLayer('calligraphyDialog');
   setBodyState('cf-open', false);
 }

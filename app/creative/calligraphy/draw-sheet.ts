@@ -39,6 +39,14 @@ export function drawSheet(text: string, onDrawn: (error?: Error) => void): void 
   });
 }
 
+/** For a page that is left: its sheet must not open over what comes next. */
+export function stopDrawing(): void {
+  if (!isLoading) return;
+  latest++;
+  isLoading = false;
+  hideLoading();
+}
+
 function putOnCanvas(sheet: CalligraphySheet): void {
   const layout = layOutSheet(sheet, sheetSettings);
   paintSheet(takeCanvas('calligraphy', layout), layout, sheetSettings, {

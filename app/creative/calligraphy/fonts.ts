@@ -91,9 +91,6 @@ const settled = new Set<string>();
 
 export const isFontSettled = (key: string): boolean => settled.has(key) || !(key in CALLIGRAPHY_FONTS);
 
-/** The next use of the font waits for its file again. */
-export const forgetFont = (key: string): void => void settled.delete(key);
-
 /** Calls back once the font can be drawn with, or is given up after 3 s; at once when that is known already. */
 export function loadFont(key: string, onReady: () => void): void {
   if (isFontSettled(key)) {

@@ -43,8 +43,7 @@ function renderPage(): void {
   byId('dwEmptyCard', HTMLElement).hidden = picture !== null;
   byId('dwPreviewCard', HTMLElement).hidden = picture === null;
   // The next step is to choose a picture, then to enter.
-  for (const look of ['go', 'small'])
-    byId('drawEnterBtn', HTMLElement).classList.toggle(look, picture !== null);
+  byId('drawEnterBtn', HTMLElement).className = picture ? 'btn go small' : 'btn';
   if (picture) copyCanvasTo('dwPreviewImg');
 }
 
