@@ -5,7 +5,7 @@ import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
 import type { ModelSession } from './core/sessions.ts';
-import { recognize } from './driver/run.ts';
+import { recognize, recognizeOpenly } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
 import type { CellPatch } from './image/types.ts';
@@ -60,6 +60,7 @@ export function createEngine(host: EngineHost) {
 
   return {
     recognize: bind(recognize),
+    recognizeOpenly: bind(recognizeOpenly),
     getSessions: bind(getSessions),
     getSessionsLite: bind(getSessionsLite),
     ppStat: () => ctx.models.ppStat,

@@ -1,7 +1,7 @@
 import { createEngine } from './engine.ts';
 import { nodeHost } from './node/host.ts';
 
-/** The engine as a server's process uses it. */
+/** The engine as a server's process uses it. How a picture becomes a chart stands in `driver/run.ts`, stage by stage. */
 export const {
   recognize,
   getSessions,

@@ -40,7 +40,7 @@ export function failureText(result: RecognitionResult | null): string {
 
 /** What the user should know before going on; null when the reading is sound. */
 export function noticeText({ consensus, lowConfidence, unreadN = 0 }: RecognitionResult): string | null {
-  if (consensus === true) {
+  if (consensus) {
     return '图片分辨率较低\n这张图没有可识别的图例，识别结果按颜色聚类推断，数量和分格可靠，但色号标签可能有误，使用前请核对。';
   }
   if (lowConfidence !== true) return null;

@@ -28,7 +28,7 @@ export interface RecognitionResult {
   canReviewPartial?: boolean;
   lowConfidence?: boolean;
   /** The codes were inferred from colours, because the chart has no readable legend. */
-  consensus?: boolean;
+  consensus?: boolean | object;
 
   legend?: Record<string, number> | null;
   /** Codes whose quantity in `legend` was counted on the grid, not read from the chart. */

@@ -1,24 +1,22 @@
-import { createContext } from '../../lane/core/context.ts';
-import { getSessions } from '../../lane/core/model-sessions.ts';
-import { recognizeOpenly } from '../../lane/driver/run.ts';
+import { createEngine } from '../../lane/engine.ts';
 import { uploadHost } from '../../lane/node/host.ts';
 import type { Job, Report } from './recognition.ts';
 import { type Answer, failure, judge } from './verdict.ts';
 
 const report = (message: Report) => process.send?.(message);
-const engine = createContext({ ...uploadHost, progress: (progress) => report({ progress }) });
+const engine = createEngine({ ...uploadHost, progress: (progress) => report({ progress }) });
 
 // The first chart shall not wait for the models; what goes wrong here is told to whoever asks.
-getSessions(engine).catch(() => {});
+engine.getSessions().catch(() => {});
 
 async function answer({ file, geometry }: Job): Promise<Answer> {
   try {
-    await getSessions(engine);
+    await engine.getSessions();
   } catch (error) {
     return failure('识别引擎无法启动', error);
   }
   try {
-    return judge(await recognizeOpenly(engine, file, geometry));
+    return judge(await engine.recognizeOpenly(file, geometry));
   } catch (error) {
     // The engine's own words help nobody who holds a phone.
     console.error('[recognise]', error);

@@ -1,6 +1,6 @@
 import { normCode } from '../../lane/colour/codes.ts';
-import { createContext } from '../../lane/core/context.ts';
-import { recognizeOpenly } from '../../lane/driver/run.ts';
+import type { RecognitionResult } from '../../lane/driver/result.ts';
+import { createEngine } from '../../lane/engine.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import { nodeHost } from '../../lane/node/host.ts';
 import { Random } from '../../training/charts/random.ts';
@@ -45,14 +45,14 @@ interface Reading {
 function createReader() {
   let picture: PixelImage;
   const decode = () => picture;
-  const engine = createContext({
+  const engine = createEngine({
     ...nodeHost,
     decoders: { png: decode, jpeg: decode, libvips: async () => null },
   });
   return async (chart: Chart): Promise<Reading> => {
     picture = chart.picture;
     const start = performance.now();
-    const reading = await recognizeOpenly(engine, new Uint8Array());
+    const reading = await engine.recognizeOpenly(new Uint8Array());
     const seconds = (performance.now() - start) / 1000;
     const answer = judge(reading);
     const calledGood = answer.ok && 'readFailed' in answer && !answer.readFailed;
@@ -60,7 +60,7 @@ function createReader() {
   };
 }
 
-function compare(found: Awaited<ReturnType<typeof recognizeOpenly>>['answer'], { truth }: Chart) {
+function compare(found: RecognitionResult, { truth }: Chart) {
   const { lattice, codes } = truth;
   const beads = codes.filter(Boolean).length;
   const exact = found.ok && found.cols === lattice.cols && found.rows === lattice.rows;

@@ -29,6 +29,7 @@ export interface ReadChart extends Answered {
   /** The paper's colour and the cells emptied on a watermarked chart. */
   wmBlank?: { base: Rgb; blanks: number };
   legendTrimmed: number;
+  edgeCleared: number;
   /** Quantities by code, as the chart's key declares them or as counted in the grid; null when neither was had. */
   legend: Legend | null;
   /** The colours of the key's blocks, as measured. */
@@ -86,6 +87,7 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     filled: grid.filled,
     ...(grid.wm && { wmBlank: { base: grid.wm.base, blanks: grid.wmBlanks } }),
     legendTrimmed: grid.trimmed,
+    edgeCleared: grid.edgeCleared,
     legend: legend.declared,
     ...(legend.blockOf && { blockOf: legend.blockOf }),
     legendDbg: legend.source,

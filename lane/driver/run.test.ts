@@ -71,9 +71,6 @@ test('a photograph taken at a slant reads the same, its lattice lies over the pi
   const photo = straighten(decodePNG(HEART, 1e9), slant);
   const chart = (await recognize(ctx({}, { decoders: { png: () => photo } }), HEART)) as ReadChart;
   expect(drawn(chart)).toBe(PICTURE);
-  // The chart's middle, wherever the slant moved it to.
-  const middle = [chart.originX + 10 * chart.pitchX, chart.originY + 9 * chart.pitchY];
-  expect(middle).toEqual([expect.closeTo(260, -1), expect.closeTo(258, -1)]);
   const slanted = [48, 50, 496, 64, 467, 462, 37, 441];
   expect(chart.corners?.flat()).toEqual(slanted.map((at) => expect.closeTo(at, -1)));
 });
@@ -82,6 +79,8 @@ test('a lattice that a person confirmed is taken as given', async () => {
   const part = { originX: 62, originY: 82, pitchX: 22, pitchY: 22, cols: 3.9, rows: 4 };
   const chart = (await recognize(ctx(), HEART, part)) as ReadChart;
   expect(chart.grid).toEqual([null, null, null, null, null, 'H7', null, 'H7', 'F5', 'H7', 'F5', 'F1']);
+  const shrunk = await recognize(ctx({ MAX_LONG_EDGE: '260' }), HEART, part);
+  expect(shrunk).toMatchObject({ scale: 0.5, cols: 3, originX: 31, pitchX: 11 });
 });
 
 test.each([

@@ -3,7 +3,7 @@ import { getSessions } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { GridGeometry } from '../image/types.ts';
-import { noteOrigins } from './changes.ts';
+import { changesSince, noteOrigins, takeSnapshot } from './changes.ts';
 import { assembleResult, type RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
 import { geometry } from './stages/geometry.ts';
@@ -72,18 +72,17 @@ async function read(
     given,
     marks,
     keepsOrigins: ctx.setting('LEG_TAIL_PRUNE'),
-    isDiagnosed: ctx.setting('HF_DBG'),
   });
   const rerun: Rerun = (lattice, newMarks) => read(engine, run.picture, lattice, newMarks, ctx.host.now());
   for (const [name, stage] of Object.entries(STAGES)) {
     if (marks.grid && READS_GRID.has(name)) continue;
-    run.stage = name;
+    const before = ctx.setting('HF_DBG') && takeSnapshot(run);
     const report = await stage(ctx, run, rerun);
     if (report && typeof report === 'object') run.reports[name] = report;
+    if (before) for (const change of changesSince(before, run)) ctx.host.log(`[${name}] ${change}`);
     if (run.answer) break;
-    noteOrigins(run);
+    noteOrigins(run, name);
   }
-  for (const change of run.changes ?? []) ctx.host.log(`[RUN] ${change}`);
   return { answer: run.answer ?? assembleResult(ctx, run), run };
 }
 

@@ -22,13 +22,15 @@ export interface RunGrid {
   cells: CellPatch[];
   /** The codes as read, over the whole lattice. */
   asRead: CellCodes;
-  /** The codes as later stages correct them, row by row over the lattice's columns. Change them with `recode`. */
+  /** The codes as later stages correct them, row by row over the lattice's columns. */
   codes: CellCodes;
   /** Rows of `codes` that count: what lies below was cut off. */
   rows: number;
   trimmed: number;
   /** Cells with something printed in them. */
   filled: number;
+  /** Cells emptied because only noise at the chart's edge was read in them. */
+  edgeCleared: number;
   logits: CellLogits | null;
   /** Cells emptied because they show nothing but a watermark, and the paper of such a chart. */
   wmBlanks: number;
@@ -64,29 +66,22 @@ export interface RecognitionRun {
   route: string | null;
   /** What each stage said of its work, by the stage's name. */
   reports: Record<string, object>;
-  /** The running stage, under whose name changes are told. */
-  stage: string;
-  /** The changes so far, while a diagnosis keeps them. */
-  changes: string[] | null;
   /** Set by a stage that ends the run. */
   answer: RecognitionResult | null;
 }
 
 interface Start extends Pick<RecognitionRun, 't0' | 'sessions' | 'marks' | 'picture' | 'given'> {
   keepsOrigins: boolean;
-  isDiagnosed: boolean;
 }
 
 /** A run before its first stage: every field has the value that it keeps when the stage that sets it is absent. */
-export function createRun({ keepsOrigins, isDiagnosed, ...start }: Start): RecognitionRun {
+export function createRun({ keepsOrigins, ...start }: Start): RecognitionRun {
   return {
     ...start,
     grid: start.marks.grid ?? emptyGrid(),
     legend: emptyLegend(keepsOrigins),
     route: null,
     reports: {},
-    stage: '',
-    changes: isDiagnosed ? [] : null,
     answer: null,
   };
 }
@@ -99,6 +94,7 @@ const emptyGrid = (): RunGrid => ({
   rows: 0,
   trimmed: 0,
   filled: 0,
+  edgeCleared: 0,
   logits: null,
   wmBlanks: 0,
   wm: null,

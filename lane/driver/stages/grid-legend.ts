@@ -6,8 +6,17 @@ import type { RecognitionRun } from '../state.ts';
 
 /** A chart without a legible key gets one of its grid's counts, its codes first grouped by colour when they are a mess. */
 export function gridLegend(ctx: EngineContext, run: RecognitionRun): void {
+  const { legend } = run;
+  if (Object.keys(legend.declared ?? {}).length === 0) countGrid(ctx, run);
+  // Readers differ in what they tell; later stages rely on these two.
+  if (legend.source && typeof legend.source === 'object') {
+    legend.source.nc ??= Object.keys(legend.declared ?? {}).length;
+    legend.source.items ??= '';
+  }
+}
+
+function countGrid(ctx: EngineContext, run: RecognitionRun): void {
   const { grid, legend, picture } = run;
-  if (Object.keys(legend.declared ?? {}).length > 0) return;
   const consensus = colorConsensus(ctx, grid.codes, grid.cells);
   if (consensus) run.reports.consensus = consensus;
   const counted = legendFromGrid(picture, grid.loc, grid.codes, grid.rows);

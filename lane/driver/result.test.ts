@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import { testContext } from '../core/testing.ts';
+import { assembleResult } from './result.ts';
+import { createRun, type RunPicture } from './state.ts';
+
+test('the lattice of a slanted photograph is answered where it lies on the picture as taken', () => {
+  const tilt = { upright: { slope: 0.1, spread: 0 }, level: { slope: 0, spread: 0 } };
+  const picture = { w: 1000, h: 1000, scale: 1, tilt } as RunPicture;
+  const run = createRun({
+    t0: 0,
+    sessions: {} as never,
+    marks: {},
+    picture,
+    given: null,
+    keepsOrigins: false,
+  });
+  run.grid.loc = { originX: 100, originY: 100, pitchX: 20, pitchY: 20, cols: 10, rows: 10 };
+  run.grid.rows = 10;
+  // Its middle lies 300 pixels above the picture's, so a tenth of that further left.
+  expect(assembleResult(testContext(), run)).toMatchObject({
+    originX: 70,
+    originY: 100,
+    pitchX: 20,
+    corners: [
+      [60, 100],
+      [260, 100],
+      [280, 300],
+      [80, 300],
+    ],
+  });
+});
