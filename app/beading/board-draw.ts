@@ -45,7 +45,7 @@ export class BoardPainter {
   private drawMarks(surface: Surface, bd: BeadingGuide, visible: Area): void {
     const { context, ratio } = surface;
     const { side, left, top } = cellRaster(bd, ratio);
-    const marked = (x: number, y: number) => bd.mark.set.has(y * bd.gw + x);
+    const marked = (x: number, y: number) => bd.mark.set.has(y * bd.cols + x);
     const withTick = bd.scale >= TICKS_FROM;
     context.setTransform(1, 0, 0, 1, 0, 0);
     if (withTick) this.ticks.prepare('', side, new Set(['tick']), paintTick);
@@ -139,8 +139,8 @@ function drawGuideLines(context: Context, bd: BeadingGuide): void {
     context.lineTo(toX, toY);
     context.stroke();
   };
-  for (let i = 0; i <= bd.gw; i++) line(i - guide.offX, x(i), y(0), x(i), y(bd.gh));
-  for (let i = 0; i <= bd.gh; i++) line(i - guide.offY, x(0), y(i), x(bd.gw), y(i));
+  for (let i = 0; i <= bd.cols; i++) line(i - guide.offX, x(i), y(0), x(i), y(bd.rows));
+  for (let i = 0; i <= bd.rows; i++) line(i - guide.offY, x(0), y(i), x(bd.cols), y(i));
   context.setLineDash([]);
 }
 

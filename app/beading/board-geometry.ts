@@ -16,17 +16,17 @@ export interface Area {
 }
 
 /** Where the pattern's first cell lies; the first peg is (1, 1). A pattern larger than the board hangs over its edges. */
-export function placePattern(gw: number, gh: number, board: number, anchor: AnchorPos): Cell {
+export function placePattern(cols: number, rows: number, board: number, anchor: AnchorPos): Cell {
   const centre = (side: number) => PAD + Math.floor((board - side) / 2);
   switch (anchor) {
     case 'tl':
       return [PAD, PAD];
     case 'tc':
-      return [centre(gw), PAD];
+      return [centre(cols), PAD];
     case 'tr':
-      return [PAD + board - gw, PAD];
+      return [PAD + board - cols, PAD];
     default:
-      return [centre(gw), centre(gh)];
+      return [centre(cols), centre(rows)];
   }
 }
 
@@ -42,21 +42,21 @@ export function visibleBounds(bd: BeadingGuide, width: number, height: number): 
   return {
     x0: Math.max(0, Math.floor(-bd.panX / bd.scale - bd.ox)),
     y0: Math.max(0, Math.floor(-bd.panY / bd.scale - bd.oy)),
-    x1: Math.min(bd.gw, Math.ceil((width - bd.panX) / bd.scale - bd.ox)),
-    y1: Math.min(bd.gh, Math.ceil((height - bd.panY) / bd.scale - bd.oy)),
+    x1: Math.min(bd.cols, Math.ceil((width - bd.panX) / bd.scale - bd.ox)),
+    y1: Math.min(bd.rows, Math.ceil((height - bd.panY) / bd.scale - bd.oy)),
   };
 }
 
 /** The pattern's cell under a point of the screen; null outside the pattern. */
 export function cellUnder(bd: BeadingGuide, sx: number, sy: number): Cell | null {
   const [x, y] = cellAt(bd, sx, sy);
-  return x >= 0 && x < bd.gw && y >= 0 && y < bd.gh ? [x, y] : null;
+  return x >= 0 && x < bd.cols && y >= 0 && y < bd.rows ? [x, y] : null;
 }
 
 /** The pattern's cell nearest to a point of the screen. */
 export function nearestCell(bd: BeadingGuide, sx: number, sy: number): Cell {
   const [x, y] = cellAt(bd, sx, sy);
-  return [Math.min(Math.max(x, 0), bd.gw - 1), Math.min(Math.max(y, 0), bd.gh - 1)];
+  return [Math.min(Math.max(x, 0), bd.cols - 1), Math.min(Math.max(y, 0), bd.rows - 1)];
 }
 
 const cellAt = (bd: BeadingGuide, sx: number, sy: number): Cell => [
@@ -65,18 +65,18 @@ const cellAt = (bd: BeadingGuide, sx: number, sy: number): Cell => [
 ];
 
 /** The pattern's blocks in the order in which they are beaded; a block's place in it is its number. */
-export function blocksOf({ gw, gh, block }: BeadingGuide) {
+export function blocksOf({ cols, rows, block }: BeadingGuide) {
   const { bw, bh, dir } = block;
-  const cols = Math.max(1, Math.ceil(gw / bw));
-  const rows = Math.max(1, Math.ceil(gh / bh));
+  const across = Math.max(1, Math.ceil(cols / bw));
+  const down = Math.max(1, Math.ceil(rows / bh));
   const order: Area[] = [];
-  for (let row = 0; row < rows; row++) {
-    for (let step = 0; step < cols; step++) {
-      const [x0, y0] = [(dir === 'left' ? step : cols - 1 - step) * bw, row * bh];
-      order.push({ x0, y0, x1: Math.min(x0 + bw, gw), y1: Math.min(y0 + bh, gh) });
+  for (let row = 0; row < down; row++) {
+    for (let step = 0; step < across; step++) {
+      const [x0, y0] = [(dir === 'left' ? step : across - 1 - step) * bw, row * bh];
+      order.push({ x0, y0, x1: Math.min(x0 + bw, cols), y1: Math.min(y0 + bh, rows) });
     }
   }
-  return { order, cols, rows };
+  return { order, across, down };
 }
 
 /** The selected block while blocks are on. */
@@ -109,12 +109,12 @@ export function mirrorGeometry(bd: BeadingGuide): void {
   for (const row of bd.hexGrid) row.reverse();
   bd.mark.set = new Set(
     [...bd.mark.set].map((cell) => {
-      const x = cell % bd.gw;
-      return cell - x + (bd.gw - 1 - x);
+      const x = cell % bd.cols;
+      return cell - x + (bd.cols - 1 - x);
     }),
   );
-  const { order, cols } = blocksOf(bd);
-  const opposite = (position: number) => position - (position % cols) + (cols - 1 - (position % cols));
+  const { order, across } = blocksOf(bd);
+  const opposite = (position: number) => position - (position % across) + (across - 1 - (position % across));
   const exists = (position: number) => position >= 0 && position < order.length;
   bd.block.done = new Set([...bd.block.done].filter(exists).map(opposite));
   if (exists(bd.block.active)) bd.block.active = opposite(bd.block.active);
@@ -135,7 +135,7 @@ export function countBeads(
   visible: Area,
   report: (x: number, y: number, number: number) => void,
 ): void {
-  const counted = activeBounds(bd) ?? { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh };
+  const counted = activeBounds(bd) ?? { x0: 0, y0: 0, x1: bd.cols, y1: bd.rows };
   const shown = overlap(visible, counted);
   const count = (x: number, y: number, counters: Map<string, number>) => {
     const hex = bd.hexGrid[y][x];

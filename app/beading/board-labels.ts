@@ -39,7 +39,7 @@ export class LabelLayer {
     this.layer.draw(context, zooming ? null : of, place, (target, area) => {
       const { x0, y0, x1, y1 } = cellsIn(area);
       const cells = { x0: x0 - bd.ox, y0: y0 - bd.oy, x1: x1 - bd.ox, y1: y1 - bd.oy };
-      const labels = cellLabels(bd, overlap(cells, { x0: 0, y0: 0, x1: bd.gw, y1: bd.gh }), written);
+      const labels = cellLabels(bd, overlap(cells, { x0: 0, y0: 0, x1: bd.cols, y1: bd.rows }), written);
       this.sprites.prepare('', side, new Set(labels.map(({ key }) => key)), (sheet, key) =>
         paintLabel(sheet, key, side, ratio),
       );
@@ -56,10 +56,10 @@ function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[]
   const inks = new Map(bd.list.map(({ hex }) => [hex, inkOn(hex)]));
   // White would be lost on a tick.
   const ink = (x: number, y: number) =>
-    bd.mark.set.has(y * bd.gw + x) ? DARK_INK : inks.get(bd.hexGrid[y][x] ?? '');
+    bd.mark.set.has(y * bd.cols + x) ? DARK_INK : inks.get(bd.hexGrid[y][x] ?? '');
   if (bd.countMode && bd.scale >= NUMBERS_FROM) {
     countBeads(bd, area, (x, y, number) => {
-      numbered.add(y * bd.gw + x);
+      numbered.add(y * bd.cols + x);
       labels.push({ x, y, key: `number|${ink(x, y)}|${number}` });
     });
   }
@@ -67,10 +67,10 @@ function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[]
   for (let y = area.y0; y < area.y1; y++) {
     for (let x = area.x0; x < area.x1; x++) {
       const color = bd.cmap.get(bd.hexGrid[y][x] ?? '');
-      if (!color || numbered.has(y * bd.gw + x)) continue;
+      if (!color || numbered.has(y * bd.cols + x)) continue;
       const dimmed = bd.currentHex !== null && color.hex !== bd.currentHex;
       // A tick says enough on them.
-      if (dimmed && (!written.dimmed || bd.mark.set.has(y * bd.gw + x))) continue;
+      if (dimmed && (!written.dimmed || bd.mark.set.has(y * bd.cols + x))) continue;
       labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : ink(x, y)}|${color.name}` });
     }
   }

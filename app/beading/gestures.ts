@@ -132,7 +132,7 @@ function tapBoard(sx: number, sy: number): void {
 }
 
 function markCell([x, y]: Cell): void {
-  if (guideState.mark.mode === 'single') toggle(guideState.mark.set, y * guideState.gw + x);
+  if (guideState.mark.mode === 'single') toggle(guideState.mark.set, y * guideState.cols + x);
   const hex = guideState.hexGrid[y][x];
   if (guideState.mark.mode !== 'region' || !hex) return;
   const { clientWidth, clientHeight } = boardCanvas();
@@ -151,7 +151,7 @@ function commitBox(): void {
 function markArea({ x0, y0, x1, y1 }: Area, hex?: string): void {
   for (let y = y0; y < y1; y++) {
     for (let x = x0; x < x1; x++) {
-      if (!hex || guideState.hexGrid[y][x] === hex) guideState.mark.set.add(y * guideState.gw + x);
+      if (!hex || guideState.hexGrid[y][x] === hex) guideState.mark.set.add(y * guideState.cols + x);
     }
   }
 }

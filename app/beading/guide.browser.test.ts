@@ -15,8 +15,8 @@ function openGuide(): void {
   editor.currentPixelData = {
     pixelColors: Array(10).fill(row),
     colorMap: new Map(),
-    gridW: 10,
-    gridH: 10,
+    cols: 10,
+    rows: 10,
     cellSize: 14,
   };
   services.openBeadingPage?.();

@@ -23,7 +23,7 @@ export async function measure(): Promise<Frames[]> {
       (_, x) => BRAND_PALETTES.mard[(Math.floor(x / 3) * 7 + Math.floor(y / 2) * 3) % 80],
     ),
   );
-  editor.currentPixelData = { pixelColors, colorMap: new Map(), gridW: SIDE, gridH: SIDE, cellSize: 4 };
+  editor.currentPixelData = { pixelColors, colorMap: new Map(), cols: SIDE, rows: SIDE, cellSize: 4 };
   services.openBeadingPage?.({ boardSize: 104 });
   while (guideState.fitScale === 1) await nextFrame();
   for (let cell = 0; cell < SIDE * SIDE; cell += 3) guideState.mark.set.add(cell);

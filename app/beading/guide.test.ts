@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AnchorPos } from '../canvas/beading-run.ts';
-import type { BeadCell, PixelData } from '../pattern/types.ts';
+import type { Bead, PixelData } from '../pattern/types.ts';
 import {
   activeBounds,
   blocksOf,
@@ -14,7 +14,7 @@ import { formatTime } from './clock.ts';
 import { finishColor, moveColor } from './flow.ts';
 import { applyProgress, collectProgress, createGuide, createSession } from './session.ts';
 
-const COLORS: Record<string, BeadCell> = {
+const COLORS: Record<string, Bead> = {
   A: { name: 'A1', hex: '#AA0000' },
   B: { name: 'B2', hex: '#00BB00' },
   C: { name: '', hex: '#0000CC' },
@@ -25,22 +25,22 @@ function guideOn(...rows: string[]) {
   const pattern: PixelData = {
     pixelColors: rows.map((row) => [...row].map((letter) => COLORS[letter] ?? null)),
     colorMap: new Map(),
-    gridW: rows[0].length,
-    gridH: rows.length,
+    cols: rows[0].length,
+    rows: rows.length,
     cellSize: 14,
   };
   return createGuide(createSession(pattern, {}));
 }
 const emptyGuide = (width: number, height: number) => guideOn(...Array(height).fill('.'.repeat(width)));
 
-test.each<[gw: number, gh: number, board: number, anchor: AnchorPos, place: number[]]>([
+test.each<[cols: number, rows: number, board: number, anchor: AnchorPos, place: number[]]>([
   [50, 40, 104, 'mid', [28, 33]],
   [50, 40, 104, 'tc', [28, 1]],
   [50, 40, 104, 'tr', [55, 1]],
   [50, 40, 104, 'tl', [1, 1]],
   [61, 52, 52, 'mid', [-4, 1]],
-])('%i × %i on %i pegs lies at %s', (gw, gh, board, anchor, place) => {
-  expect(placePattern(gw, gh, board, anchor)).toEqual(place);
+])('%i × %i on %i pegs lies at %s', (cols, rows, board, anchor, place) => {
+  expect(placePattern(cols, rows, board, anchor)).toEqual(place);
 });
 
 test('the board fits the screen with a little air, and rulers keep their labels apart', () => {

@@ -18,7 +18,7 @@ import { showSummary, startSummary } from './summary.ts';
 /** Opens the guide on the current pattern. */
 export function openBeadingPage({ resume, ...placement }: BeadingOptions = {}): void {
   const pattern = getCurrentPixelData();
-  if (!pattern?.gridW) {
+  if (!pattern?.cols) {
     myToast('请先生成拼豆画');
     return;
   }

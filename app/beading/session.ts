@@ -10,10 +10,10 @@ export type MarkMode = 'off' | 'single' | 'region' | 'box';
 /** A point or cell, column before row. */
 export type Cell = [x: number, y: number];
 
-/** The beading guide's state. Positions are in cells; a mark is a cell as row × `gw` + column. */
+/** The beading guide's state. Positions are in cells; a mark is a cell as row × `cols` + column. */
 export interface BeadingGuide {
-  gw: number;
-  gh: number;
+  cols: number;
+  rows: number;
   /** The session's own rows and colours. */
   hexGrid: BeadingSession['pixelGrid'];
   cmap: BeadingSession['colorMap'];
@@ -74,10 +74,10 @@ export interface DraggedBox {
 
 /** The pattern as it is handed to the guide's neighbours. */
 export function createSession(pattern: PixelData, { boardSize, anchorPos }: BeadingOptions): BeadingSession {
-  const { gridW, gridH, pixelColors } = pattern;
+  const { cols, rows, pixelColors } = pattern;
   const colorMap: BeadingSession['colorMap'] = new Map();
-  const pixelGrid = Array.from({ length: gridH }, (_, y) =>
-    Array.from({ length: gridW }, (_, x) => {
+  const pixelGrid = Array.from({ length: rows }, (_, y) =>
+    Array.from({ length: cols }, (_, x) => {
       const bead = pixelColors[y]?.[x];
       if (!bead?.hex) return null;
       countBead(colorMap, { hex: bead.hex, name: bead.name || bead.hex });
@@ -87,19 +87,19 @@ export function createSession(pattern: PixelData, { boardSize, anchorPos }: Bead
   return {
     pixelGrid,
     colorMap,
-    gridW,
-    gridH,
+    cols,
+    rows,
     anchorPos: anchorPos ?? 'mid',
-    boardSize: boardSize || Math.max(gridW, gridH),
+    boardSize: boardSize || Math.max(cols, rows),
   };
 }
 
 export function createGuide(session: BeadingSession): BeadingGuide {
-  const { gridW: gw, gridH: gh, boardSize: board } = session;
-  const [ox, oy] = placePattern(gw, gh, board, session.anchorPos);
+  const { cols, rows, boardSize: board } = session;
+  const [ox, oy] = placePattern(cols, rows, board, session.anchorPos);
   return {
-    gw,
-    gh,
+    cols,
+    rows,
     hexGrid: session.pixelGrid,
     cmap: session.colorMap,
     list: byCount(session.colorMap),
@@ -120,8 +120,8 @@ export function createGuide(session: BeadingSession): BeadingGuide {
     guide: { on: false, dash: 5, solid: 10, offX: 0, offY: 0, color: '#ef4444', width: 1 },
     block: {
       on: false,
-      bw: Math.min(26, gw),
-      bh: Math.min(26, gh),
+      bw: Math.min(26, cols),
+      bh: Math.min(26, rows),
       dir: 'left',
       active: -1,
       done: new Set(),
@@ -136,7 +136,7 @@ export function createGuide(session: BeadingSession): BeadingGuide {
 export function collectProgress(bd: BeadingGuide): BeadingProgress {
   const flags = (keys: Iterable<string | number>) =>
     Object.fromEntries([...keys].map((key) => [key, 1 as const]));
-  const markKey = (cell: number) => `${cell % bd.gw},${Math.floor(cell / bd.gw)}`;
+  const markKey = (cell: number) => `${cell % bd.cols},${Math.floor(cell / bd.cols)}`;
   const { block, mark, mirrored, showCode, countMode } = bd;
   return {
     v: 1,
@@ -163,7 +163,7 @@ export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void
   bd.done = new Set(Object.keys(progress.colorDone).filter((hex) => bd.cmap.has(hex)));
   for (const key of Object.keys(progress.markedCells)) {
     const [x, y] = key.split(',').map(Number);
-    if (x >= 0 && x < bd.gw && y >= 0 && y < bd.gh) bd.mark.set.add(y * bd.gw + x);
+    if (x >= 0 && x < bd.cols && y >= 0 && y < bd.rows) bd.mark.set.add(y * bd.cols + x);
   }
   bd.timer.acc = progress.timerSec;
   Object.assign(bd.block, {
@@ -183,8 +183,8 @@ export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void
 export let guideState = createGuide({
   pixelGrid: [],
   colorMap: new Map(),
-  gridW: 0,
-  gridH: 0,
+  cols: 0,
+  rows: 0,
   anchorPos: 'mid',
   boardSize: 0,
 });

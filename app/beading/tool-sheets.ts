@@ -53,7 +53,7 @@ export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: Shee
 const BLOCK_SIZES = [32, 52, 78, 104];
 
 export function blockSheet(bd: BeadingGuide, { change }: SheetActions): TemplateResult {
-  const { block, gw, gh } = bd;
+  const { block, cols, rows } = bd;
   const switchBlocks = () => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true });
   const resize = (size: { bw?: number; bh?: number }) =>
     change(() => Object.assign(block, size, { active: -1 }));
@@ -75,8 +75,8 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
       <div class="options">${BLOCK_SIZES.map(preset)}</div>
       <h3 class="section">块宽 / 块高（格）</h3>
       <div>
-        ${numberRow('块宽', block.bw, [4, gw], (bw) => resize({ bw }))}
-        ${numberRow('块高', block.bh, [4, gh], (bh) => resize({ bh }))}
+        ${numberRow('块宽', block.bw, [4, cols], (bw) => resize({ bw }))}
+        ${numberRow('块高', block.bh, [4, rows], (bh) => resize({ bh }))}
       </div>
       <h3 class="section">方向</h3>
       <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>
@@ -87,7 +87,7 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
 /** The blocks to pick from and to tick off. */
 function blockNumbers(bd: BeadingGuide, change: SheetActions['change']): TemplateResult {
   const { block } = bd;
-  const { cols, rows, order } = blocksOf(bd);
+  const { across, down, order } = blocksOf(bd);
   const pick = (position: number) => change(() => (block.active = position === block.active ? -1 : position));
   const finish = () => {
     if (block.active < 0) alert('请先选择一个块');
@@ -101,7 +101,7 @@ function blockNumbers(bd: BeadingGuide, change: SheetActions['change']): Templat
       ${position + 1}
     </button>`;
   return html`
-    <h3 class="section">从哪块开始拼（${cols}列×${rows}行，共${order.length}块）</h3>
+    <h3 class="section">从哪块开始拼（${across}列×${down}行，共${order.length}块）</h3>
     <div class="block-numbers">${order.map(number)}</div>
     <button class="btn" @click=${finish}>✓ 标记当前块完成</button>
     <button class="btn" @click=${() => change(() => (block.active = -1))}>取消选中</button>`;

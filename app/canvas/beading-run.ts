@@ -7,14 +7,14 @@ export type AnchorPos = 'tl' | 'tc' | 'tr' | 'mid';
 /** The pattern that is being beaded, as the guide shows it. */
 export interface BeadingSession {
   /**
-   * `gridH` rows of `gridW` colours, null where no bead lies. The guide works on these very rows: while it shows the
-   * pattern mirrored, they are mirrored too.
+   * Rows of colours, null where no bead lies. The guide works on these very rows: while it shows the pattern mirrored,
+   * they are mirrored too.
    */
   pixelGrid: (string | null)[][];
   /** By colour, in the order of first beads. */
   colorMap: Map<string, ColorEntry>;
-  gridW: number;
-  gridH: number;
+  cols: number;
+  rows: number;
   anchorPos: AnchorPos;
   /** Pegs on a side of the square board. */
   boardSize: number;

@@ -13,7 +13,7 @@ function renderCanvas(highlightHex: string | null): void {
   const pattern = editor.currentPixelData;
   const context = patternCanvas().getContext('2d');
   // A record of colours alone belongs to a filter picture, which stays on the canvas.
-  if (!pattern?.gridW || !context) return;
+  if (!pattern?.cols || !context) return;
   if (showsPicture(pattern)) drawPixelPicture(context, pattern, highlightHex);
   else {
     drawPhotoPattern(context, pattern, {
@@ -31,7 +31,7 @@ export function updateStats(): void {
   if (!pattern) return;
   byId('statTotal', HTMLElement).textContent = beadTotal(pattern.colorMap).toLocaleString();
   byId('statColors', HTMLElement).textContent = String(pattern.colorMap.size);
-  byId('statSize', HTMLElement).textContent = `${pattern.gridW}×${pattern.gridH} (${pattern.cellSize}px)`;
+  byId('statSize', HTMLElement).textContent = `${pattern.cols}×${pattern.rows} (${pattern.cellSize}px)`;
   updateSelectedStat();
 }
 
@@ -45,8 +45,8 @@ export function setPattern(pattern: PixelData, rawPixelColors: (SampledColor | n
   editor.currentPixelData = pattern;
   editor.rawPixelColors = rawPixelColors;
   const canvas = patternCanvas();
-  canvas.width = pattern.gridW * cellUnit(pattern);
-  canvas.height = pattern.gridH * cellUnit(pattern);
+  canvas.width = pattern.cols * cellUnit(pattern);
+  canvas.height = pattern.rows * cellUnit(pattern);
   showRecolouring();
 }
 

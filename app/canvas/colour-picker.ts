@@ -1,17 +1,17 @@
 import { html, render } from 'lit-html';
-import type { BeadCell } from '../pattern/types.ts';
+import type { Bead } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
 import { replaceColors } from './recolour.ts';
 import { editor } from './state.ts';
 
 /** Lets the user choose one of these colours; nothing is called when the picker is closed without a choice. */
-export function pickColour(colours: readonly BeadCell[], onPick: (colour: BeadCell) => void): void {
-  const choose = (colour: BeadCell) => {
+export function pickColour(colours: readonly Bead[], onPick: (colour: Bead) => void): void {
+  const choose = (colour: Bead) => {
     close();
     onPick(colour);
   };
-  const swatch = (colour: BeadCell) => html`
+  const swatch = (colour: Bead) => html`
     <button class="swatch" @click=${() => choose(colour)}>
       <span class="bead" style=${`--c:${colour.hex}`}></span>${colour.name}
     </button>`;

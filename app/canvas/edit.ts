@@ -1,6 +1,6 @@
 import { paintCell } from '../pattern/draw-pattern.ts';
 import { setCell } from '../pattern/edit.ts';
-import type { BeadCell, PixelData } from '../pattern/types.ts';
+import type { Bead, PixelData } from '../pattern/types.ts';
 import { patternCanvas, showRecolouring, updateStats } from './canvas.ts';
 import { editor } from './state.ts';
 import type { Cell } from './strokes.ts';
@@ -24,7 +24,7 @@ export function edit(...changes: ((pattern: PixelData) => void)[]): void {
 export const beginStroke = saveSnapshot;
 
 /** Puts a bead into cells under the finger, or null to empty them. */
-export function paintCells(cells: readonly Cell[], bead: BeadCell | null): void {
+export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
   for (const { x, y } of cells) {

@@ -10,7 +10,7 @@ export function showPattern(pattern: PixelData): void {
   editor.currentMode = 'perler';
   // Without a source picture, a change of the palette converts nothing over this pattern.
   editor.sourceImage = pattern.img ?? null;
-  editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
+  editor.currentGridSize = Math.max(pattern.cols, pattern.rows);
   editor.highlightedColor = null;
   setPattern(pattern);
   showEditor();

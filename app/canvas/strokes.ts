@@ -7,14 +7,14 @@ export interface Cell {
 
 /** The cell under a point of the screen; `canvas` shows the whole pattern, in the middle of its box and at any size. */
 function getGridCellFromEvent(canvas: HTMLCanvasElement, { clientX, clientY }: PointerEvent): Cell | null {
-  const { gridW, gridH } = editor.currentPixelData ?? { gridW: 0, gridH: 0 };
+  const { cols, rows } = editor.currentPixelData ?? { cols: 0, rows: 0 };
   const box = canvas.getBoundingClientRect();
   const scale = Math.min(box.width / canvas.width, box.height / canvas.height);
   const cellAt = (offset: number, canvasSide: number, cells: number) =>
     Math.floor((offset / (canvasSide * scale) + 0.5) * cells);
-  const x = cellAt(clientX - box.left - box.width / 2, canvas.width, gridW);
-  const y = cellAt(clientY - box.top - box.height / 2, canvas.height, gridH);
-  return x >= 0 && x < gridW && y >= 0 && y < gridH ? { x, y } : null;
+  const x = cellAt(clientX - box.left - box.width / 2, canvas.width, cols);
+  const y = cellAt(clientY - box.top - box.height / 2, canvas.height, rows);
+  return x >= 0 && x < cols && y >= 0 && y < rows ? { x, y } : null;
 }
 
 /** Someone who takes the finger's way over the current pattern. */

@@ -1,10 +1,10 @@
-import type { BeadCell, ColorEntry, PixelData } from '../pattern/types.ts';
+import type { Bead, ColorEntry, PixelData } from '../pattern/types.ts';
 import { services } from '../shell/services.ts';
 import { showRecolouring } from './canvas.ts';
 import { editor } from './state.ts';
 
 interface UndoSnapshot {
-  grid: (BeadCell | null)[][];
+  grid: (Bead | null)[][];
   colorMap: ColorEntry[];
   reviewedBlank?: Set<number>;
 }

@@ -69,13 +69,13 @@ function saveProgress(
 
 /** The session's pattern as it was before the guide turned it. */
 function unmirroredPattern(session: BeadingSession, mirrored: boolean): PixelData {
-  const { pixelGrid, colorMap, gridW, gridH } = session;
+  const { pixelGrid, colorMap, cols, rows } = session;
   const bead = (hex: string | null) => (hex ? { hex, name: colorMap.get(hex)?.name ?? hex } : null);
   return {
     pixelColors: pixelGrid.map((row) => (mirrored ? [...row].reverse() : row).map(bead)),
     colorMap,
-    gridW,
-    gridH,
+    cols,
+    rows,
     cellSize: CELL,
     blockSize: 0,
   };
@@ -83,7 +83,7 @@ function unmirroredPattern(session: BeadingSession, mirrored: boolean): PixelDat
 
 /** The pattern alone, as squares on white. */
 function bdCleanShot(pattern: PixelData): HTMLCanvasElement {
-  const context = readableCanvas(pattern.gridW * CELL, pattern.gridH * CELL);
+  const context = readableCanvas(pattern.cols * CELL, pattern.rows * CELL);
   drawBeads(context, pattern, { highlight: null, showGrid: false, areRound: false });
   context.strokeStyle = 'rgba(0,0,0,0.08)';
   strokeGrid(context, pattern, 1, 0.5);

@@ -32,8 +32,8 @@ function openGuide(): void {
       [RED, null, BLUE],
     ],
     colorMap: new Map([[RED.hex, { ...RED, count: 3 }]]),
-    gridW: 3,
-    gridH: 2,
+    cols: 3,
+    rows: 2,
     cellSize: 14,
   };
   const canvas = find<HTMLCanvasElement>('#pixelCanvas');
@@ -129,7 +129,7 @@ test('a first save that fails half way is mended by the next, in the same drawin
   saveFromGuide();
   const { list } = await phone('listDrawings');
   expect(list).toHaveLength(1);
-  expect(store.restoreDrawingMeta(beadingRun.bdDrawingTs ?? '')?.pixelData?.gridW).toBe(3);
+  expect(store.restoreDrawingMeta(beadingRun.bdDrawingTs ?? '')?.pixelData?.cols).toBe(3);
 });
 
 test('a beading left in the mirror opens from its card as it was left, and goes on in its drawing', async () => {

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import type { AnchorPos, BeadingProgress } from '../canvas/beading-run.ts';
 import type { CalligraphySheet, FilterKind, FilterPicture } from '../canvas/state.ts';
-import type { BeadCell, PixelData } from '../pattern/types.ts';
+import type { Bead, PixelData } from '../pattern/types.ts';
 
 export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';
 
@@ -39,8 +39,8 @@ const colours = v.array(v.pipe(v.string(), v.regex(/^#[\da-f]{6}$/i)));
 /** Long lists are only looked through, not checked item by item: a four-colour picture has half a million. */
 const longList = <Item>() => v.custom<Item[]>(Array.isArray);
 
-const savedCell = (cell: unknown): BeadCell | null => {
-  const { name, hex } = (cell ?? {}) as Partial<BeadCell>;
+const savedCell = (cell: unknown): Bead | null => {
+  const { name, hex } = (cell ?? {}) as Partial<Bead>;
   return typeof hex === 'string' ? { name: typeof name === 'string' ? name : hex, hex } : null;
 };
 
@@ -53,12 +53,13 @@ const pixelData = v.pipe(
     cellSize: or(v.pipe(v.number(), v.minValue(1)), 14),
     blockSize: orNothing(v.number()),
   }),
-  v.transform(({ pixelColors, colorMap, blockSize, ...saved }): PixelData => {
-    const row = (gy: number) =>
-      Array.from({ length: saved.gridW }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
+  v.transform(({ pixelColors, colorMap, gridW: cols, gridH: rows, cellSize, blockSize }): PixelData => {
+    const row = (gy: number) => Array.from({ length: cols }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
     return {
-      ...saved,
-      pixelColors: Array.from({ length: saved.gridH }, (_, gy) => row(gy)),
+      cols,
+      rows,
+      cellSize,
+      pixelColors: Array.from({ length: rows }, (_, gy) => row(gy)),
       colorMap: new Map(Object.entries(colorMap)),
       ...(blockSize ? { blockSize } : {}),
     };
@@ -143,9 +144,9 @@ export const isOfPhoto = ({ mode, filter, photo }: DrawingMeta): boolean =>
 /** The metadata as plain data for a JSON text. */
 export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
   if (!pixelData) return meta;
-  const { pixelColors, colorMap, gridW, gridH, cellSize, blockSize } = pixelData;
+  const { pixelColors, colorMap, cols, rows, cellSize, blockSize } = pixelData;
   // Cells may be entries of the palette, which carry more than a drawing needs.
-  const plain = (cell: BeadCell | null) => cell && { name: cell.name, hex: cell.hex };
+  const plain = (cell: Bead | null) => cell && { name: cell.name, hex: cell.hex };
   return {
     ...meta,
     pixelData: {
@@ -153,8 +154,8 @@ export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
       colorMap: Object.fromEntries(
         [...colorMap].map(([hex, { name, count }]) => [hex, { name, hex, count }]),
       ),
-      gridW,
-      gridH,
+      gridW: cols,
+      gridH: rows,
       cellSize,
       blockSize,
     },

@@ -71,7 +71,7 @@ function readCard(drawing: SavedDrawing): Omit<Card, 'picture'> {
       ? {
           colors: pattern.colorMap.size,
           beads: beadTotal(pattern.colorMap),
-          size: `${pattern.gridW}×${pattern.gridH}`,
+          size: `${pattern.cols}×${pattern.rows}`,
         }
       : null,
   };

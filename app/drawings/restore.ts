@@ -111,7 +111,7 @@ function showPicture(
 
 /** Makes a saved pattern the current one. */
 function usePattern(pattern: PixelData): void {
-  editor.currentGridSize = Math.max(pattern.gridW, pattern.gridH);
+  editor.currentGridSize = Math.max(pattern.cols, pattern.rows);
   // A pattern that lay over its own picture comes back without it, so it is drawn in its own cells.
   pattern.blockSize = 0;
   setPattern(pattern);

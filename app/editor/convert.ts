@@ -69,10 +69,10 @@ async function convertPhoto(
   const pace = createPace();
   const { width, height } = pictureSize(picture);
   const grid = gridFor(width, height, gridSize);
-  const samples = new Uint8ClampedArray(grid.gridW * grid.gridH * 4);
-  const readBand = bandReader(picture, Math.ceil(height / grid.gridH) + 1);
-  for (let gy = 0; gy < grid.gridH; gy++) {
-    sampleRow(readBand(...cellSpan(gy, grid.gridH, height)), grid.gridW, samples, gy);
+  const samples = new Uint8ClampedArray(grid.cols * grid.rows * 4);
+  const readBand = bandReader(picture, Math.ceil(height / grid.rows) + 1);
+  for (let gy = 0; gy < grid.rows; gy++) {
+    sampleRow(readBand(...cellSpan(gy, grid.rows, height)), grid.cols, samples, gy);
     await pace();
     if (isOvertaken()) return null;
   }
@@ -87,11 +87,11 @@ async function convertPhoto(
   return step.value;
 }
 
-function findBackground(samples: CellSamples, { gridW, gridH }: GridSize): Set<number> {
+function findBackground(samples: CellSamples, { cols, rows }: GridSize): Set<number> {
   if (findById('bgRemoveSelect', HTMLSelectElement)?.value !== 'auto') return new Set();
   const margin = Number.parseInt(findById('marginSlider', HTMLInputElement)?.value ?? '', 10) || 22;
   const protectLight = findById('protectLightToggle', HTMLInputElement)?.checked ?? false;
-  return gridLevelBackgroundRemoval(samples, gridW, gridH, margin, protectLight);
+  return gridLevelBackgroundRemoval(samples, cols, rows, margin, protectLight);
 }
 
 const selectedGridSize = (): number => Number.parseInt(byId('sizeSelect', HTMLSelectElement).value, 10);

@@ -5,7 +5,7 @@ import { getCellSize } from '../pattern/cell-size.ts';
 import { nearestIn } from '../pattern/colour.ts';
 import { countBead } from '../pattern/counts.ts';
 import { blockColours, findBlockSize } from '../pattern/pixel-picture.ts';
-import type { BeadCell, ColorMap, PixelData } from '../pattern/types.ts';
+import type { Bead, ColorMap, PixelData } from '../pattern/types.ts';
 import { byId } from '../shell/dom.ts';
 import { setLoadingText } from '../shell/loading.ts';
 import { createPace } from '../shell/pace.ts';
@@ -38,14 +38,14 @@ function chooseBlockSize(picture: Picture): number {
 
 async function readPattern(picture: Picture, blockSize: number): Promise<PixelData> {
   const { width, height } = pictureSize(picture);
-  const gridW = Math.floor(width / blockSize);
-  const gridH = Math.floor(height / blockSize);
+  const cols = Math.floor(width / blockSize);
+  const rows = Math.floor(height / blockSize);
   const nearest = nearestIn(editor.activePalette);
   const readBand = bandReader(picture, blockSize);
   const pace = createPace();
   const colorMap: ColorMap = new Map();
-  const pixelColors: (BeadCell | null)[][] = [];
-  for (let gy = 0; gy < gridH; gy++) {
+  const pixelColors: (Bead | null)[][] = [];
+  for (let gy = 0; gy < rows; gy++) {
     const colours = blockColours(readBand(gy * blockSize, (gy + 1) * blockSize), blockSize);
     const beads = colours.map((rgb) =>
       rgb === null ? null : nearest(rgb >> 16, (rgb >> 8) & 255, rgb & 255),
@@ -57,12 +57,12 @@ async function readPattern(picture: Picture, blockSize: number): Promise<PixelDa
   return {
     pixelColors,
     colorMap,
-    gridW,
-    gridH,
-    cellSize: getCellSize(Math.max(gridW, gridH)),
+    cols,
+    rows,
+    cellSize: getCellSize(Math.max(cols, rows)),
     img: picture,
-    imgW: gridW * blockSize,
-    imgH: gridH * blockSize,
+    imgW: cols * blockSize,
+    imgH: rows * blockSize,
     imgSrcW: width,
     imgSrcH: height,
     blockSize,

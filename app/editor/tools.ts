@@ -5,14 +5,14 @@ import { editor } from '../canvas/state.ts';
 import { type Cell, followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
 import { saveDrawing } from '../drawings/store.ts';
-import type { BeadCell } from '../pattern/types.ts';
+import type { Bead } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 
 type Tool = 'eraser' | 'brush' | 'eyedropper';
 
 /** What strokes on the canvas do. Tool and brush colour outlive patterns. */
 let activeTool: Tool | null = null;
-let replaceTargetColor: BeadCell | null = null;
+let replaceTargetColor: Bead | null = null;
 
 const BUTTONS: Record<Tool, string> = {
   eraser: 'eraserBtn',
@@ -44,7 +44,7 @@ function switchTool(tool: Tool): void {
   if (activeTool === 'brush' && !replaceTargetColor) pickColour(editor.activePalette, useReplaceColor);
 }
 
-function useReplaceColor(colour: BeadCell): void {
+function useReplaceColor(colour: Bead): void {
   replaceTargetColor = colour;
   activeTool = 'brush';
   showTools();

@@ -9,8 +9,8 @@ test.each([
   [300, 2, 240, '240×2'],
   [1000, 1, 240, '240×1'],
 ])('a %d × %d picture at %d cells is %s', (width, height, long, expected) => {
-  const { gridW, gridH } = gridFor(width, height, long);
-  expect(`${gridW}×${gridH}`).toBe(expected);
+  const { cols, rows } = gridFor(width, height, long);
+  expect(`${cols}×${rows}`).toBe(expected);
 });
 
 test('cells wider than the picture has pixels share them', () => {

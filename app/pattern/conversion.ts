@@ -2,17 +2,17 @@ import { rgbToHex } from '../../lane/colour/lab.ts';
 import { getCellSize } from './cell-size.ts';
 import { nearestIn } from './colour.ts';
 import { countBead } from './counts.ts';
-import type { BeadCell, ColorMap, PaletteEntry, PixelData, SampledColor } from './types.ts';
+import type { Bead, ColorMap, PaletteEntry, PixelData, SampledColor } from './types.ts';
 
 export interface GridSize {
-  gridW: number;
-  gridH: number;
+  cols: number;
+  rows: number;
 }
 
 /** The picture's long side gets `long` cells, the short side its share, but never less than one. */
 export function gridFor(width: number, height: number, long: number): GridSize {
   const short = Math.max(1, Math.round((long * Math.min(width, height)) / Math.max(width, height)));
-  return width > height ? { gridW: long, gridH: short } : { gridW: short, gridH: long };
+  return width > height ? { cols: long, rows: short } : { cols: short, rows: long };
 }
 
 /** The pixels `from` up to but not including `to` that cell `index` of `cells` covers: at least one. */
@@ -27,10 +27,10 @@ export type CellSamples = Uint8ClampedArray;
 const FAINT = 8;
 
 /** Writes the mean colours of one row of cells, from the RGBA pixels of the band of the picture that they cover. */
-export function sampleRow(band: ImageData, gridW: number, samples: CellSamples, gy: number): void {
+export function sampleRow(band: ImageData, cols: number, samples: CellSamples, gy: number): void {
   const { data, width, height } = band;
-  for (let gx = 0; gx < gridW; gx++) {
-    const [left, right] = cellSpan(gx, gridW, width);
+  for (let gx = 0; gx < cols; gx++) {
+    const [left, right] = cellSpan(gx, cols, width);
     let red = 0;
     let green = 0;
     let blue = 0;
@@ -47,7 +47,7 @@ export function sampleRow(band: ImageData, gridW: number, samples: CellSamples, 
       }
     }
     if (count === 0) continue;
-    const cell = (gy * gridW + gx) * 4;
+    const cell = (gy * cols + gx) * 4;
     samples[cell] = Math.round(red / count);
     samples[cell + 1] = Math.round(green / count);
     samples[cell + 2] = Math.round(blue / count);
@@ -61,14 +61,14 @@ export function sampleRow(band: ImageData, gridW: number, samples: CellSamples, 
  */
 export function gridLevelBackgroundRemoval(
   samples: CellSamples,
-  gridW: number,
-  gridH: number,
+  cols: number,
+  rows: number,
   margin: number,
   protectLight: boolean,
 ): Set<number> {
   const background = new Set<number>();
   const isSolid = (cell: number) => samples[cell * 4 + 3] > 0;
-  const corners = [0, gridW - 1, (gridH - 1) * gridW, gridH * gridW - 1].filter(isSolid);
+  const corners = [0, cols - 1, (rows - 1) * cols, rows * cols - 1].filter(isSolid);
   if (corners.length < 2) return background;
 
   const reference = corners[corners.length - 1] * 4;
@@ -82,12 +82,12 @@ export function gridLevelBackgroundRemoval(
     const cell = pending.pop() as number;
     if (protectLight && isLight(cell)) continue;
     background.add(cell);
-    const x = cell % gridW;
+    const x = cell % cols;
     const neighbours = [
       x > 0 ? cell - 1 : -1,
-      x < gridW - 1 ? cell + 1 : -1,
-      cell - gridW,
-      cell + gridW < gridW * gridH ? cell + gridW : -1,
+      x < cols - 1 ? cell + 1 : -1,
+      cell - cols,
+      cell + cols < cols * rows ? cell + cols : -1,
     ];
     for (const next of neighbours) {
       if (next < 0 || visited.has(next)) continue;
@@ -109,19 +109,19 @@ const SEE_THROUGH = 50;
 /** Turns samples into beads a few rows at a time: each step of the iteration ends after one row. */
 export function* beadsFromSamples(
   samples: CellSamples,
-  { gridW, gridH }: GridSize,
+  { cols, rows }: GridSize,
   palette: readonly PaletteEntry[],
   background: ReadonlySet<number>,
 ): Generator<void, ConvertedPhoto> {
   const nearest = nearestIn(palette);
   const colorMap: ColorMap = new Map();
-  const pixelColors: (BeadCell | null)[][] = [];
+  const pixelColors: (Bead | null)[][] = [];
   const rawPixelColors: (SampledColor | null)[][] = [];
-  for (let gy = 0; gy < gridH; gy++) {
-    const beads: (BeadCell | null)[] = [];
+  for (let gy = 0; gy < rows; gy++) {
+    const beads: (Bead | null)[] = [];
     const sampled: (SampledColor | null)[] = [];
-    for (let gx = 0; gx < gridW; gx++) {
-      const cell = gy * gridW + gx;
+    for (let gx = 0; gx < cols; gx++) {
+      const cell = gy * cols + gx;
       const [r, g, b, alpha] = samples.subarray(cell * 4, cell * 4 + 4);
       const isVisible = alpha >= SEE_THROUGH;
       sampled.push(isVisible ? { r, g, b, hex: rgbToHex(r, g, b) } : null);
@@ -133,6 +133,6 @@ export function* beadsFromSamples(
     rawPixelColors.push(sampled);
     yield;
   }
-  const cellSize = getCellSize(Math.max(gridW, gridH));
-  return { pattern: { pixelColors, colorMap, gridW, gridH, cellSize }, rawPixelColors };
+  const cellSize = getCellSize(Math.max(cols, rows));
+  return { pattern: { pixelColors, colorMap, cols, rows, cellSize }, rawPixelColors };
 }

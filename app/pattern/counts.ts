@@ -1,14 +1,14 @@
-import type { BeadCell, ColorEntry, ColorMap } from './types.ts';
+import type { Bead, ColorEntry, ColorMap } from './types.ts';
 
 /** Counts one more bead; a new colour enters at the end of the map, named after this bead. */
-export function countBead(colorMap: ColorMap, bead: BeadCell): void {
+export function countBead(colorMap: ColorMap, bead: Bead): void {
   const entry = colorMap.get(bead.hex);
   if (entry) entry.count++;
   else colorMap.set(bead.hex, { ...bead, count: 1 });
 }
 
 /** Counts one bead less; a colour without beads leaves the map. */
-export function uncountBead(colorMap: ColorMap, bead: BeadCell): void {
+export function uncountBead(colorMap: ColorMap, bead: Bead): void {
   const entry = colorMap.get(bead.hex);
   if (entry && --entry.count <= 0) colorMap.delete(bead.hex);
 }

@@ -98,9 +98,9 @@ function drawCells(
   pattern: PixelData,
   { highlight, rawPixelColors }: Pick<PhotoView, 'highlight' | 'rawPixelColors'>,
 ): void {
-  const { gridW, gridH, cellSize, pixelColors } = pattern;
-  const cells = readableCanvas(gridW, gridH);
-  const picture = cells.createImageData(gridW, gridH);
+  const { cols, rows, cellSize, pixelColors } = pattern;
+  const cells = readableCanvas(cols, rows);
+  const picture = cells.createImageData(cols, rows);
   const pixels = new DataView(picture.data.buffer);
   // Reading every cell's colour text anew would take most of the time.
   const known = new Map<string, number>();
@@ -116,23 +116,23 @@ function drawCells(
     row.forEach((bead, gx) => {
       const isDimmed = bead && highlight && bead.hex !== highlight;
       const hex = isDimmed ? DIMMED : (bead ?? rawPixelColors[gy]?.[gx])?.hex;
-      if (hex) pixels.setUint32((gy * gridW + gx) * 4, pixelOf(hex));
+      if (hex) pixels.setUint32((gy * cols + gx) * 4, pixelOf(hex));
     });
   });
   cells.putImageData(picture, 0, 0);
   context.imageSmoothingEnabled = false;
-  context.drawImage(cells.canvas, 0, 0, gridW * cellSize, gridH * cellSize);
+  context.drawImage(cells.canvas, 0, 0, cols * cellSize, rows * cellSize);
 }
 
 function drawBackground(context: CanvasRenderingContext2D, pattern: PixelData, background: string): void {
-  const { gridW, gridH, cellSize } = pattern;
+  const { cols, rows, cellSize } = pattern;
   const plain = { lightgray: '#d0d0d0', darkgray: '#444444', checker: '#c8c8c8' }[background] ?? '#ffffff';
   context.fillStyle = plain;
   context.fillRect(0, 0, context.canvas.width, context.canvas.height);
   if (background !== 'checker') return;
   context.fillStyle = '#e0e0e0';
-  for (let gy = 0; gy < gridH; gy++) {
-    for (let gx = gy % 2; gx < gridW; gx += 2) {
+  for (let gy = 0; gy < rows; gy++) {
+    for (let gx = gy % 2; gx < cols; gx += 2) {
       context.fillRect(gx * cellSize, gy * cellSize, cellSize, cellSize);
     }
   }
@@ -174,18 +174,18 @@ function drawGrid(context: CanvasRenderingContext2D, pattern: PixelData): void {
 /** Lines along every so many cells. An offset of half a pixel makes thin ones sharp. */
 export function strokeGrid(
   context: CanvasRenderingContext2D,
-  { gridW, gridH, cellSize }: PixelData,
+  { cols, rows, cellSize }: PixelData,
   every: number,
   offset = 0,
 ): void {
   context.beginPath();
-  for (let gx = 0; gx <= gridW; gx += every) {
+  for (let gx = 0; gx <= cols; gx += every) {
     context.moveTo(gx * cellSize + offset, 0);
-    context.lineTo(gx * cellSize + offset, gridH * cellSize);
+    context.lineTo(gx * cellSize + offset, rows * cellSize);
   }
-  for (let gy = 0; gy <= gridH; gy += every) {
+  for (let gy = 0; gy <= rows; gy += every) {
     context.moveTo(0, gy * cellSize + offset);
-    context.lineTo(gridW * cellSize, gy * cellSize + offset);
+    context.lineTo(cols * cellSize, gy * cellSize + offset);
   }
   context.stroke();
 }

@@ -1,12 +1,12 @@
 import { countBead, uncountBead } from './counts.ts';
 import { cellKey } from './draw-pattern.ts';
-import type { BeadCell, PixelData } from './types.ts';
+import type { Bead, PixelData } from './types.ts';
 
 /**
  * Puts a bead into a slot, or null to empty it, and keeps the counts. Over a pixel picture the slot is painted from
  * then on. False when it already looked so.
  */
-export function setCell(pattern: PixelData, gx: number, gy: number, bead: BeadCell | null): boolean {
+export function setCell(pattern: PixelData, gx: number, gy: number, bead: Bead | null): boolean {
   markCell(pattern, gx, gy);
   const old = pattern.pixelColors[gy][gx];
   if (old?.hex === bead?.hex) return false;

@@ -15,7 +15,7 @@ function pattern(beads: string): PixelData {
     return hex === capital ? { name, hex } : { name, hex, lab: rgbToLab(...hexToRgb(capital)) };
   });
   for (const bead of row) countBead(colorMap, bead);
-  return { pixelColors: [row], colorMap, gridW: row.length, gridH: 1, cellSize: 14 };
+  return { pixelColors: [row], colorMap, cols: row.length, rows: 1, cellSize: 14 };
 }
 
 test.each([

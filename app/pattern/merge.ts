@@ -1,6 +1,6 @@
 import { ciede2000, hexToRgb, type Lab, rgbToLab } from '../../lane/colour/lab.ts';
 import { markCell } from './edit.ts';
-import type { BeadCell, ColorEntry, ColorMap, PixelData } from './types.ts';
+import type { Bead, ColorEntry, ColorMap, PixelData } from './types.ts';
 
 const labOf = ({ lab, hex }: ColorEntry): Lab => lab ?? rgbToLab(...hexToRgb(hex));
 
@@ -20,7 +20,7 @@ export function nearestOther(colorMap: ColorMap, from: ColorEntry): ColorEntry |
 /**
  * Gives every bead of one colour another colour, which may be new to the pattern, or another bead of the same colour.
  */
-export function recolour(pattern: PixelData, fromHex: string, to: BeadCell): void {
+export function recolour(pattern: PixelData, fromHex: string, to: Bead): void {
   const isSameColour = to.hex === fromHex;
   const target = (!isSameColour && pattern.colorMap.get(to.hex)) || { ...to, count: 0 };
   pattern.colorMap.set(to.hex, target);

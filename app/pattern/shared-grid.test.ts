@@ -21,8 +21,8 @@ test('a pattern comes back from the library as it was', () => {
   const pattern = {
     pixelColors: [[red, null, red], [{ name: '', hex: '#123456' }]],
     colorMap: new Map(),
-    gridW: 3,
-    gridH: 2,
+    cols: 3,
+    rows: 2,
     cellSize: 14,
   };
   const grid = gridOfPattern(pattern);

@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { getCellSize } from './cell-size.ts';
 import { countBead } from './counts.ts';
-import type { BeadCell, ColorMap, PixelData } from './types.ts';
+import type { Bead, ColorMap, PixelData } from './types.ts';
 
 const MOST_CELLS = 1_000_000;
 
@@ -22,14 +22,14 @@ export type GridData = v.InferOutput<typeof GridData>;
 export function patternOfGrid(shared: unknown): PixelData | null {
   const grid = v.safeParse(GridData, shared);
   if (!grid.success || grid.output.w * grid.output.h > MOST_CELLS) return null;
-  const { w: gridW, h: gridH, pixelGrid } = grid.output;
+  const { w: cols, h: rows, pixelGrid } = grid.output;
   const named = new Map(Object.entries(grid.output.colorMap));
   const colorMap: ColorMap = new Map();
   for (const [key, { hex, name }] of named) {
     if (hex) colorMap.set(hex, { name: name || key, hex, count: 0 });
   }
-  const pixelColors = Array.from({ length: gridH }, (_, gy) =>
-    Array.from({ length: gridW }, (_, gx): BeadCell | null => {
+  const pixelColors = Array.from({ length: rows }, (_, gy) =>
+    Array.from({ length: cols }, (_, gx): Bead | null => {
       const text = pixelGrid[gy]?.[gx];
       if (typeof text !== 'string' || !text) return null;
       const color = named.get(text);
@@ -38,11 +38,11 @@ export function patternOfGrid(shared: unknown): PixelData | null {
       return bead;
     }),
   );
-  return { pixelColors, colorMap, gridW, gridH, cellSize: getCellSize(Math.max(gridW, gridH)) };
+  return { pixelColors, colorMap, cols, rows, cellSize: getCellSize(Math.max(cols, rows)) };
 }
 
 /** A pattern as the library takes it. */
-export function gridOfPattern({ pixelColors, gridW: w, gridH: h }: PixelData): GridData {
+export function gridOfPattern({ pixelColors, cols: w, rows: h }: PixelData): GridData {
   const colorMap: GridData['colorMap'] = {};
   const pixelGrid = Array.from({ length: h }, (_, gy) =>
     Array.from({ length: w }, (_, gx) => {

@@ -3,18 +3,18 @@ import type { Homography } from '../shell/homography.ts';
 import type { Picture } from '../shell/picture.ts';
 
 /** One bead. A cell may be shared with the palette: an edit puts another cell into the slot, never changes this one. */
-export interface BeadCell {
+export interface Bead {
   readonly name: string;
   /** "#RRGGBB": the colour's key in colour maps, highlights, merges and beading steps. */
   readonly hex: string;
   readonly lab?: Lab;
 }
 
-export interface PaletteEntry extends BeadCell {
+export interface PaletteEntry extends Bead {
   readonly lab: Lab;
 }
 
-export interface ColorEntry extends BeadCell {
+export interface ColorEntry extends Bead {
   count: number;
 }
 
@@ -34,11 +34,11 @@ export interface ChartSource {
 
 /** The current bead pattern. */
 export interface PixelData {
-  /** `gridH` rows of `gridW` slots; null where no bead lies. */
-  pixelColors: (BeadCell | null)[][];
+  /** Row by row; null where no bead lies. */
+  pixelColors: (Bead | null)[][];
   colorMap: ColorMap;
-  gridW: number;
-  gridH: number;
+  cols: number;
+  rows: number;
   /** Canvas pixels a cell, unless the pattern shows its own picture. */
   cellSize: number;
 
@@ -55,7 +55,7 @@ export interface PixelData {
 
   /** Only patterns read from a chart. */
   ccSrc?: ChartSource | null;
-  /** Cells (row × `gridW` + column) that the reader found inked but could not read. */
+  /** Cells (row × `cols` + column) that the reader found inked but could not read. */
   unread?: Set<number>;
   unreadN?: number;
   /** Unread cells that the user has confirmed to be empty. */

@@ -68,7 +68,7 @@ function syncCounts(): void {
   const pattern = editor.currentPixelData;
   show('phStatTotal', pattern ? `${beadTotal(pattern.colorMap).toLocaleString()}粒` : '—');
   show('phStatColors', pattern ? `${pattern.colorMap.size}色` : '—');
-  show('phStatSize', pattern ? `${pattern.gridW}×${pattern.gridH}` : '—');
+  show('phStatSize', pattern ? `${pattern.cols}×${pattern.rows}` : '—');
   const colours = pattern ? byCount(pattern.colorMap) : [];
   const nothing = html`<li class="soft none">生成像素稿后显示</li>`;
   render(colours.length ? colours.map(colourRow) : nothing, byId('phColorList', HTMLElement));

@@ -5,7 +5,7 @@ import { type Cell, followStrokes } from '../canvas/strokes.ts';
 import { canUndo, undo } from '../canvas/undo.ts';
 import { isBright } from '../pattern/colour.ts';
 import { byCount } from '../pattern/counts.ts';
-import type { BeadCell } from '../pattern/types.ts';
+import type { Bead } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import { myToast } from '../shell/feedback.ts';
@@ -63,7 +63,7 @@ export function phEditClose(): void {
 }
 
 /** The colour with this hex, from the pattern or the palette in use. */
-const findColour = (hex: string): BeadCell | undefined =>
+const findColour = (hex: string): Bead | undefined =>
   editor.currentPixelData?.colorMap.get(hex) ?? editor.activePalette.find((colour) => colour.hex === hex);
 
 function pickFrom({ x, y }: Cell): void {

@@ -19,12 +19,12 @@ export function drawPreview(): void {
   if (!context) return;
   const pattern = editor.currentPixelData;
   const canvas = patternCanvas();
-  const [columns, rows] = pattern?.gridW ? [pattern.gridW, pattern.gridH] : [canvas.width, canvas.height];
+  const [columns, rows] = pattern?.cols ? [pattern.cols, pattern.rows] : [canvas.width, canvas.height];
   const side = Math.min(MOST_WIDTH / columns, MOST_HEIGHT / rows);
   preview.style.width = `${columns * side}px`;
   const cellSize = Math.ceil(side * devicePixelRatio);
   Object.assign(preview, { width: columns * cellSize, height: rows * cellSize });
-  if (!pattern?.gridW) {
+  if (!pattern?.cols) {
     context.drawImage(canvas, 0, 0, preview.width, preview.height);
     return;
   }

@@ -23,7 +23,7 @@ export async function measure() {
     Array.from({ length: SIDE }, (_, x) => palette[(x * 7 + y * 13) % palette.length]),
   );
   beadingRun.beadingSession = createSession(
-    { pixelColors, colorMap: new Map(), gridW: SIDE, gridH: SIDE, cellSize: 1 },
+    { pixelColors, colorMap: new Map(), cols: SIDE, rows: SIDE, cellSize: 1 },
     {},
   );
   openProjectorControlPage();

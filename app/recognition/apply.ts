@@ -27,14 +27,12 @@ export function applyCloudRecognizeGrid(result: RecognitionResult): boolean {
 }
 
 function logReading(
-  { gridW, gridH, colorMap, unread, unreadN = 0 }: PixelData,
+  { cols, rows, colorMap, unread, unreadN = 0 }: PixelData,
   { ms, ver }: RecognitionResult,
 ): void {
   const unlisted = colorMap.get(UNLISTED)?.count;
   const rest = unlisted ? `，${unlisted} 格色号不在色卡` : '';
-  console.info(
-    `[recognize] 识别成功 ${gridW}×${gridH} ${colorMap.size} 色${rest} ${ms ?? ''}ms ${ver ?? ''}`,
-  );
+  console.info(`[recognize] 识别成功 ${cols}×${rows} ${colorMap.size} 色${rest} ${ms ?? ''}ms ${ver ?? ''}`);
   const listed = unread?.size ?? 0;
   if (unreadN > listed) console.warn(`[recognize] unread 清单被截断 ${listed}/${unreadN}`);
 }

@@ -3,7 +3,7 @@ import { editor } from '../canvas/state.ts';
 import { getCellSize } from '../pattern/cell-size.ts';
 import { countBead } from '../pattern/counts.ts';
 import { PERLER_COLORS } from '../pattern/palettes.ts';
-import type { BeadCell, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
+import type { Bead, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
 import { latticeOf, placesOf, type RecognitionResult } from './types.ts';
 
 /** The colour of codes that no palette has. */
@@ -20,7 +20,7 @@ export function patternOf(result: RecognitionResult, uri: string | null): PixelD
   if (!cols || !rows || !grid) return null;
   const colorMap: ColorMap = new Map();
   const pixelColors = Array.from({ length: rows }, (_, gy) =>
-    Array.from({ length: cols }, (_, gx): BeadCell | null => {
+    Array.from({ length: cols }, (_, gx): Bead | null => {
       const code = grid[gy * cols + gx];
       if (!code) return null;
       const name = codeKey(code);
@@ -32,8 +32,8 @@ export function patternOf(result: RecognitionResult, uri: string | null): PixelD
   return {
     pixelColors,
     colorMap,
-    gridW: cols,
-    gridH: rows,
+    cols: cols,
+    rows: rows,
     cellSize: getCellSize(Math.max(cols, rows)),
     ccSrc: sourceOf(result, uri),
     unread: new Set(unread),

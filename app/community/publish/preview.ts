@@ -4,15 +4,15 @@ import type { PixelData } from '../../pattern/types.ts';
 const WANTED_PX = 720;
 
 /** Canvas pixels a cell of a preview: as many as fit, within limits. */
-export const previewCell = (gridW: number, gridH: number): number =>
-  Math.min(16, Math.max(2, Math.floor(WANTED_PX / Math.max(gridW, gridH))));
+export const previewCell = (cols: number, rows: number): number =>
+  Math.min(16, Math.max(2, Math.floor(WANTED_PX / Math.max(cols, rows))));
 
 /** The pattern in plain squares as a PNG address; empty when it can't be encoded. */
-export function previewOf({ pixelColors, gridW, gridH }: PixelData): string {
-  const cell = previewCell(gridW, gridH);
+export function previewOf({ pixelColors, cols, rows }: PixelData): string {
+  const cell = previewCell(cols, rows);
   const canvas = document.createElement('canvas');
-  canvas.width = gridW * cell;
-  canvas.height = gridH * cell;
+  canvas.width = cols * cell;
+  canvas.height = rows * cell;
   const context = canvas.getContext('2d');
   if (!context) return '';
   context.fillStyle = '#FFFFFF';

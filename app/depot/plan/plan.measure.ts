@@ -31,7 +31,7 @@ function patternOf(beads: (typeof BRAND_PALETTES)['mard']) {
       return bead;
     }),
   );
-  return { pixelColors, colorMap, gridW: SIDE, gridH: SIDE, cellSize: 4 };
+  return { pixelColors, colorMap, cols: SIDE, rows: SIDE, cellSize: 4 };
 }
 
 /** Until the frame after the first one with the page has begun: then that one has been drawn. */

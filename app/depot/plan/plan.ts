@@ -40,7 +40,7 @@ const ANCHORS: [AnchorPos, string][] = [
 const placement = { boardSize: 104, anchorPos: 'mid' as AnchorPos };
 
 const patternToBead = (): PixelData | null =>
-  editor.currentPixelData?.gridW ? editor.currentPixelData : null;
+  editor.currentPixelData?.cols ? editor.currentPixelData : null;
 
 /** Between a finished pattern and its beading: what it takes, and what of that is there. */
 export function openBeadConfirm(): void {
@@ -95,7 +95,7 @@ function planPage(
     <section class="card now">
       <canvas id="bcThumb"></canvas>
       <div>
-        <span class="soft">当前图纸</span><b class="num">${pattern.gridW}×${pattern.gridH} 格</b>
+        <span class="soft">当前图纸</span><b class="num">${pattern.cols}×${pattern.rows} 格</b>
         <button class="warehouse-line" @click=${chooseWarehouse}>
           <i class="ico ico-box"></i><span>仓库 · ${name}</span> ›
         </button>
@@ -135,9 +135,9 @@ function drawThumbnail(pattern: PixelData): void {
   const thumb = byId('bcThumb', HTMLCanvasElement);
   const context = thumb.getContext('2d');
   if (!context) return;
-  const side = THUMB_SIDE / Math.max(pattern.gridW, pattern.gridH);
+  const side = THUMB_SIDE / Math.max(pattern.cols, pattern.rows);
   const cellSize = Math.ceil(side * devicePixelRatio);
-  Object.assign(thumb, { width: pattern.gridW * cellSize, height: pattern.gridH * cellSize });
+  Object.assign(thumb, { width: pattern.cols * cellSize, height: pattern.rows * cellSize });
   drawBeads(
     context,
     { ...pattern, cellSize },

@@ -27,12 +27,12 @@ function panBy(direction: Direction): void {
 /** Lays the pattern against the board's edges: 0 is the left or top one, 1 the right or bottom one. */
 function panCorner(right: 0 | 1, bottom: 0 | 1): void {
   const { cols, rows } = boardDims(S.calib);
-  panTo(right * (cols - projected.gridW), bottom * (rows - projected.gridH));
+  panTo(right * (cols - projected.cols), bottom * (rows - projected.rows));
 }
 
 function panCenter(): void {
   const { cols, rows } = boardDims(S.calib);
-  panTo(Math.round((cols - projected.gridW) / 2), Math.round((rows - projected.gridH) / 2));
+  panTo(Math.round((cols - projected.cols) / 2), Math.round((rows - projected.rows) / 2));
 }
 
 function startPanRepeat(direction: Direction): void {

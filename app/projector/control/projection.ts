@@ -28,8 +28,8 @@ let push: ReturnType<typeof createFramePush> | undefined;
 let updateAllUI: () => void;
 
 export function beginProjection(session: BeadingSession, showOnPage: () => void): void {
-  const { pixelGrid: grid, gridW, gridH } = session;
-  projected = { grid, gridW, gridH };
+  const { pixelGrid: grid, cols, rows } = session;
+  projected = { grid, cols, rows };
   Object.assign(CONN, readConnection());
   CONN.ip = /\/\/([\d.]+)/.exec(CONN.notifyUrl || CONN.frameUrl)?.[1] ?? '';
   S = { ...openingState(session, readCalibration()), connected: CONN.frameUrl !== '' };

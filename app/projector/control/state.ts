@@ -134,7 +134,7 @@ export interface ProjectorPageState {
 
 /** The page as each opening finds it. */
 export function openingState(
-  { colorMap, gridW, gridH, anchorPos, boardSize }: BeadingSession,
+  { colorMap, cols, rows, anchorPos, boardSize }: BeadingSession,
   stored: ProjectorCalibration,
 ): Omit<ProjectorPageState, 'connected'> {
   const colors = [...colorMap.values()].map(({ hex, name, count }) => ({ hex, code: name || hex, count }));
@@ -149,17 +149,17 @@ export function openingState(
     totalCount: beadTotal(colorMap),
     doneColors: new Set(),
     brightness: 10,
-    ...anchoredPan(anchorPos, boardSize, gridW, gridH),
+    ...anchoredPan(anchorPos, boardSize, cols, rows),
     rs: defaultRs(),
     calib: defaultCalib(boardSize, stored),
   };
 }
 
-function anchoredPan(anchor: AnchorPos, board: number, gridW: number, gridH: number) {
+function anchoredPan(anchor: AnchorPos, board: number, cols: number, rows: number) {
   const middle = (size: number) => Math.floor((board - size) / 2);
-  if (anchor === 'tc') return { panX: middle(gridW), panY: 0 };
-  if (anchor === 'tr') return { panX: board - gridW, panY: 0 };
-  if (anchor === 'mid') return { panX: middle(gridW), panY: middle(gridH) };
+  if (anchor === 'tc') return { panX: middle(cols), panY: 0 };
+  if (anchor === 'tr') return { panX: board - cols, panY: 0 };
+  if (anchor === 'mid') return { panX: middle(cols), panY: middle(rows) };
   return { panX: 0, panY: 0 };
 }
 
@@ -205,8 +205,8 @@ export const clamp = (value: number, least: number, most: number) => Math.max(le
 /** The nearest pan that leaves the pattern at least touching the board. */
 export function clampPan(
   { panX, panY }: { panX: number; panY: number },
-  { cols, rows }: BoardSize,
-  { gridW, gridH }: { gridW: number; gridH: number },
+  board: BoardSize,
+  pattern: { cols: number; rows: number },
 ) {
-  return { panX: clamp(panX, -gridW, cols), panY: clamp(panY, -gridH, rows) };
+  return { panX: clamp(panX, -pattern.cols, board.cols), panY: clamp(panY, -pattern.rows, board.rows) };
 }

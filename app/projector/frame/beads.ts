@@ -20,8 +20,8 @@ export function drawImageLayer(
   const place = placement(page, pattern);
   const paint = beadPaint(page);
   const beads = new Map<string, Cell[]>(); // by light: one path for each is twice as quick as one for each bead
-  for (let y = 0; y < pattern.gridH; y++) {
-    for (let x = 0; x < pattern.gridW; x++) {
+  for (let y = 0; y < pattern.rows; y++) {
+    for (let x = 0; x < pattern.cols; x++) {
       const hex = pattern.grid[y]?.[x];
       if (!hex) continue;
       const [column, row] = place(x + 0.5, y + 0.5).map(Math.floor);

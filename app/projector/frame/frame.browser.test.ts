@@ -19,7 +19,7 @@ function sessionOf(rows: string[], boardSize: number): BeadingSession {
       return hex;
     }),
   );
-  return { pixelGrid, colorMap, gridW: rows[0].length, gridH: rows.length, anchorPos: 'mid', boardSize };
+  return { pixelGrid, colorMap, cols: rows[0].length, rows: rows.length, anchorPos: 'mid', boardSize };
 }
 
 function project(
@@ -33,7 +33,7 @@ function project(
   change(page);
   const canvas = new OffscreenCanvas(FRAME_W, FRAME_H);
   const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
-  renderFrame(context, page, { grid: session.pixelGrid, gridW: session.gridW, gridH: session.gridH });
+  renderFrame(context, page, { grid: session.pixelGrid, cols: session.cols, rows: session.rows });
   const board = calibratedBoard(boardGeometry(page.calib, 150), page.calib);
   /** What the light says on each peg: the letter of its colour, or a dot for none. */
   return Array.from({ length: 9 }, (_, row) =>

@@ -15,14 +15,14 @@ export function drawGridLines(
   if (rs.auxGridOn && !board.warped) drawEvery(Math.max(2, Math.trunc(rs.auxGap)), rs.auxColor, rs.auxWidth);
 
   function drawEvery(gap: number, color: string, wanted: number): void {
-    const { gridW, gridH } = pattern;
+    const { cols, rows } = pattern;
     const draw = board.warped ? drawWarped : drawBar;
     ctx.globalAlpha = wanted < 1 ? Math.max(0.3, wanted) : 1; // a line thinner than a pixel is a paler one
     ctx.fillStyle = color;
     ctx.strokeStyle = color;
     ctx.lineWidth = Math.max(1, Math.round(wanted));
-    for (const x of edges(gridW, gap)) draw(ctx, board, place(x, 0), place(x, gridH));
-    for (const y of edges(gridH, gap)) draw(ctx, board, place(0, y), place(gridW, y));
+    for (const x of edges(cols, gap)) draw(ctx, board, place(x, 0), place(x, rows));
+    for (const y of edges(rows, gap)) draw(ctx, board, place(0, y), place(cols, y));
   }
 }
 

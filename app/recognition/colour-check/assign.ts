@@ -1,6 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { editor } from '../../canvas/state.ts';
-import type { BeadCell, PaletteEntry } from '../../pattern/types.ts';
+import type { Bead, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
@@ -11,8 +11,8 @@ const MOST_FOUND = 30;
 
 /** The sheet's layer follows from these two: a search lies over an open letter, a letter over the overview. */
 let activeLetter = '';
-let recent: BeadCell[] = [];
-let assign: (bead: BeadCell) => void = () => {};
+let recent: Bead[] = [];
+let assign: (bead: Bead) => void = () => {};
 
 const searchField = () => byId('ccAssignSearch', HTMLInputElement);
 
@@ -48,7 +48,7 @@ function ccAssignBuildLetters(): { letter: string; colors: PaletteEntry[] }[] {
     .map(([letter, colors]) => ({ letter, colors }));
 }
 
-const cell = (bead: BeadCell) => html`
+const cell = (bead: Bead) => html`
   <button @click=${() => pick(bead)}><span class="bead" style=${beadColor(bead.hex)}></span>${bead.name}</button>`;
 
 function mainLayer() {
@@ -89,7 +89,7 @@ function openLetter(letter: string): void {
   show();
 }
 
-function pick({ name, hex }: BeadCell): void {
+function pick({ name, hex }: Bead): void {
   recent = [{ name, hex }, ...recent.filter((bead) => bead.name !== name)].slice(0, MOST_RECENT);
   ccAssignCloseAll();
   assign({ name, hex });
@@ -108,7 +108,7 @@ export function closeCcAssign(): void {
   else ccAssignCloseAll();
 }
 
-export function startAssignSheet(replaceSelected: (bead: BeadCell) => void): void {
+export function startAssignSheet(replaceSelected: (bead: Bead) => void): void {
   assign = replaceSelected;
   searchField().addEventListener('input', show);
   onPress('ccAssignClose', ccAssignCloseAll);

@@ -4,7 +4,7 @@ import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
 import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
 import { luma } from '../../pattern/colour.ts';
-import type { BeadCell } from '../../pattern/types.ts';
+import type { Bead } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
@@ -97,7 +97,7 @@ function quickChips(buckets: CheckBucket[]) {
     ${[...recent, ...codes.filter((bucket) => !recent.includes(bucket))].map(chip)}`;
 }
 
-function quickReplace(target: BeadCell | null): void {
+function quickReplace(target: Bead | null): void {
   if (colourCheck.sel.size === 0) myToast('请先选珠子');
   else ccReplaceSelected(target);
 }
@@ -110,7 +110,7 @@ function ccSelectBucket(key: string): void {
 }
 
 /** Gives the selected beads another code, or empties them. */
-function ccReplaceSelected(target: BeadCell | null): void {
+function ccReplaceSelected(target: Bead | null): void {
   const changing = activeBeads().filter((bead) => colourCheck.sel.has(bead.id) && isChangedBy(bead, target));
   if (changing.length === 0) return;
   edit((pattern) => replaceBeads(pattern, changing, target));

@@ -1,7 +1,7 @@
 import { editor } from '../../canvas/state.ts';
 import { countBead } from '../../pattern/counts.ts';
 import { markCell } from '../../pattern/edit.ts';
-import type { BeadCell, ColorMap, PixelData } from '../../pattern/types.ts';
+import type { Bead, ColorMap, PixelData } from '../../pattern/types.ts';
 import { codeColor } from '../build-pattern.ts';
 
 export const BLANK = '空';
@@ -35,7 +35,7 @@ export function ccBeadsFromPixelData(): CheckBead[] {
   if (!pattern) return [];
   return pattern.pixelColors.flatMap((row, y) =>
     row.map((cell, x): CheckBead => {
-      const id = y * pattern.gridW + x;
+      const id = y * pattern.cols + x;
       const unread = !cell && !!pattern.unread?.has(id) && !pattern.reviewedBlank?.has(id);
       return { id, x, y, hex: cell?.hex ?? null, key: cell?.name ?? (unread ? UNREAD : BLANK), unread };
     }),
@@ -108,11 +108,11 @@ export const firstToCheck = (buckets: readonly CheckBucket[]): CheckBucket | und
   buckets[0];
 
 /** Whether a bead changes when it is given this cell. Emptying an unread bead is a judgement, so it counts. */
-export const isChangedBy = (bead: CheckBead, target: BeadCell | null): boolean =>
+export const isChangedBy = (bead: CheckBead, target: Bead | null): boolean =>
   bead.unread || (target ? bead.key !== target.name || bead.hex !== target.hex : bead.hex !== null);
 
 /** Puts one cell into the places of several beads. */
-export function replaceBeads(pattern: PixelData, beads: readonly CheckBead[], target: BeadCell | null): void {
+export function replaceBeads(pattern: PixelData, beads: readonly CheckBead[], target: Bead | null): void {
   for (const { id, x, y, unread } of beads) {
     pattern.pixelColors[y][x] = target;
     markCell(pattern, x, y);

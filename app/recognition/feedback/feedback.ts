@@ -135,7 +135,7 @@ export function fbSubmitGridcrop(lattice: ManualLattice, region: ManualRegion): 
 /** Keeps the buckets as the reader predicted them. Reopening the check on the same chart keeps the first ones. */
 export function fbFreezeCellfixBaseline(pattern: PixelData, beads: readonly CheckBead[]): void {
   const source = pattern.ccSrc?.img ?? 'none';
-  const tag = `${typeof source === 'string' ? source : 'held'}|${pattern.gridW}x${pattern.gridH}`;
+  const tag = `${typeof source === 'string' ? source : 'held'}|${pattern.cols}x${pattern.rows}`;
   if (tag === chart.baselineTag) return;
   chart.baselineTag = tag;
   chart.baseline = new Map(beads.map(({ id, key }) => [id, key]));
