@@ -8,7 +8,7 @@ import type { ModelSession } from './core/sessions.ts';
 import { recognize, recognizeOpenly } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
-import type { CellPatch } from './image/types.ts';
+import type { CellPatch, GridGeometry } from './image/types.ts';
 import { buildFeatures } from './lattice/features.ts';
 import { gridnetAxis } from './lattice/gridnet.ts';
 import { locate } from './lattice/locate.ts';
@@ -23,7 +23,11 @@ type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest:
   ? (...rest: Rest) => Result
   : never;
 
-/** The outer face promises callers this row of arguments. */
+/* The outer face promises callers these rows of arguments. */
+
+const cropCellsInRow = (rgb: Uint8Array, w: number, h: number, loc: GridGeometry, inset?: number) =>
+  cropCells({ rgb, w, h }, loc, { inset });
+
 const recognizeCellsInRow = (
   ctx: EngineContext,
   cell: ModelSession,
@@ -74,7 +78,7 @@ export function createEngine(host: EngineHost) {
     resampleZ,
     pitchPhaseVote,
     buildFeatures,
-    cropCells,
+    cropCells: cropCellsInRow,
     recognizeCells: bind(recognizeCellsInRow),
     trimLegend: bind(trimLegend),
     legendCodeCell: bind(legendCodeCell),

@@ -1,4 +1,4 @@
-import { cropCellN } from '../cells/crop.ts';
+import { cropCell } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
@@ -40,13 +40,13 @@ export async function settleOrigin(
 }
 
 /** By how much the best code leads, on average over some cells that hold one; 0 when none does. */
-async function clarity(model: ModelSession, { rgb, w, h }: PixelImage, loc: GridGeometry): Promise<number> {
+async function clarity(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
   const cells = loc.cols * loc.rows;
   const count = Math.min(SAMPLE, cells);
   const sample = Array.from({ length: count }, (_, i) => Math.floor(((i + 0.5) * cells) / count));
   const scores = await scoreCells(
     model,
-    sample.map((i) => cropCellN(rgb, w, h, loc, i, CELL)),
+    sample.map((i) => cropCell(image, loc, i)),
     CELL,
   );
   const margins = sample.flatMap((_, i) =>

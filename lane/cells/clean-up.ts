@@ -2,50 +2,13 @@ import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
+import { type Bucket, bucketsOf, nearestBucket } from './buckets.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { codeOf } from './model.ts';
 import { CELL, middleColour } from './patch.ts';
 import type { CellCodes, CellRead } from './read.ts';
 
-/** All cells of one code, with the colour in the middle of theirs. */
-interface Bucket {
-  code: string;
-  cells: number[];
-  colour: Rgb;
-}
-
-type Buckets = ReadonlyMap<string, Bucket>;
-
 const PAPER: Rgb = [245, 245, 245];
-
-function bucketsOf(codes: CellCodes, colours: readonly Rgb[]): Buckets {
-  const cellsOf = new Map<string, number[]>();
-  for (const [i, code] of codes.entries()) {
-    if (code === null) continue;
-    const key = codeKey(code);
-    const cells = cellsOf.get(key);
-    if (cells) cells.push(i);
-    else cellsOf.set(key, [i]);
-  }
-  return new Map(
-    [...cellsOf].map(([code, cells]) => [
-      code,
-      { code, cells, colour: middleColour(cells.map((i) => colours[i])) },
-    ]),
-  );
-}
-
-/** The bucket nearest in colour among those that `counts` accepts; the first one on ties. */
-function nearestBucket(buckets: Buckets, colour: Rgb, counts: (bucket: Bucket) => boolean) {
-  let nearest: Bucket | null = null;
-  let apart = Number.POSITIVE_INFINITY;
-  for (const bucket of buckets.values()) {
-    if (!counts(bucket)) continue;
-    const d = colourDistance(colour, bucket.colour);
-    if (d < apart) [nearest, apart] = [bucket, d];
-  }
-  return { nearest, apart };
-}
 
 const inFirstRowOrColumn = (i: number, gcols: number): boolean => i < gcols || i % gcols === 0;
 

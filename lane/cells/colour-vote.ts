@@ -1,8 +1,9 @@
 import { LETTERS, printedCode } from '../colour/codes.ts';
 import { srgb2labM } from '../colour/gate-distance.ts';
-import { colourDistance, hexToRgb, type Lab, type Rgb } from '../colour/lab.ts';
+import { colourDistance, hexToRgb, type Lab } from '../colour/lab.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { PALETTES } from '../palettes.ts';
+import { groupByColour } from './buckets.ts';
 import { readMargin, topProbability } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
 import type { CellRead } from './read.ts';
@@ -41,7 +42,7 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
   if (!logits) return;
   const { L, N } = logits;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
-  const parties = groupByColour(read, medians).map(
+  const parties = groupByColour(read, medians, SAME_COLOUR).map(
     ({ cells, mean }): Party => ({
       cells,
       letters: meanScores(L, LETTER_CLASSES, cells),
@@ -123,32 +124,4 @@ function meanScores(scores: Float32Array, classes: number, cells: readonly numbe
     }
   }
   return mean;
-}
-
-interface ColourGroup {
-  mean: [number, number, number];
-  cells: number[];
-}
-
-/** Each cell joins the group whose mean colour is nearest, or starts one. */
-function groupByColour(cells: readonly number[], colours: readonly Rgb[]): ColourGroup[] {
-  const groups: ColourGroup[] = [];
-  for (const cell of cells) {
-    const colour = colours[cell];
-    let nearest: ColourGroup | undefined;
-    let apart = SAME_COLOUR;
-    for (const group of groups) {
-      const distance = colourDistance(colour, group.mean);
-      if (distance < apart) [nearest, apart] = [group, distance];
-    }
-    if (!nearest) {
-      groups.push({ mean: [...colour], cells: [cell] });
-      continue;
-    }
-    nearest.cells.push(cell);
-    for (const channel of [0, 1, 2]) {
-      nearest.mean[channel] += (colour[channel] - nearest.mean[channel]) / nearest.cells.length;
-    }
-  }
-  return groups;
 }

@@ -1,7 +1,8 @@
 import { codeKey } from '../colour/codes.ts';
-import { colourDistance, type Rgb } from '../colour/lab.ts';
+import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
+import { groupByColour } from './buckets.ts';
 import type { CellCodes } from './read.ts';
 
 export interface Consensus {
@@ -11,12 +12,6 @@ export interface Consensus {
   merged: number;
   clusters: number;
   uniqBefore: number;
-}
-
-interface Group {
-  sum: [number, number, number];
-  cells: number[];
-  tally: Map<string, number>;
 }
 
 /**
@@ -29,49 +24,29 @@ export function colorConsensus(
   cells: readonly CellPatch[],
 ): Consensus | null {
   if (!setting('CONSENSUS')) return null;
-  const filled = codes.flatMap((code, i) => (code === null ? [] : [{ i, key: codeKey(code) }]));
-  const uniqBefore = new Set(filled.map(({ key }) => key)).size;
+  const keys = codes.map((code) => code && codeKey(code));
+  const filled = [...keys.keys()].filter((i) => keys[i] !== null);
+  const uniqBefore = new Set(filled.map((i) => keys[i])).size;
   const fragmented = uniqBefore >= setting('CONS_FRAG_RATIO') * filled.length;
   if (uniqBefore < setting('CONS_MIN_CODES') || !fragmented) return null;
 
-  const groups: Group[] = [];
-  for (const { i, key } of filled) {
-    const ground = cellBg(cells[i]);
-    const group = groupFor(groups, ground, setting('CONS_DIST'));
-    for (let channel = 0; channel < 3; channel++) group.sum[channel] += ground[channel];
-    group.cells.push(i);
-    group.tally.set(key, (group.tally.get(key) ?? 0) + 1);
-  }
-
+  const grounds = cells.map(cellBg);
+  const groups = groupByColour(filled, grounds, setting('CONS_DIST'));
   let changed = 0;
   let merged = 0;
-  for (const { cells: members, tally } of groups) {
+  for (const { cells: members } of groups) {
     if (members.length < setting('CONS_MIN_N')) continue;
+    const tally = new Map<string, number>();
+    for (const i of members) tally.set(keys[i] as string, (tally.get(keys[i] as string) ?? 0) + 1);
     if (tally.size > 1) merged++;
     const winner = mostFrequent(tally);
     for (const i of members) {
-      if (codeKey(codes[i] as string) === winner) continue;
+      if (keys[i] === winner) continue;
       codes[i] = winner;
       changed++;
     }
   }
   return changed ? { changed, merged, clusters: groups.length, uniqBefore } : null;
-}
-
-/** The group whose mean colour is nearest, or a new one when none is near enough. */
-function groupFor(groups: Group[], colour: Rgb, reach: number): Group {
-  let nearest: Group | undefined;
-  let apart = reach;
-  for (const group of groups) {
-    const size = group.cells.length;
-    const [red, green, blue] = group.sum;
-    const distance = colourDistance(colour, [red / size, green / size, blue / size]);
-    if (distance < apart) [nearest, apart] = [group, distance];
-  }
-  if (nearest) return nearest;
-  const group: Group = { sum: [0, 0, 0], cells: [], tally: new Map() };
-  groups.push(group);
-  return group;
 }
 
 /** The first key with the highest count. */

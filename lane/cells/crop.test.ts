@@ -50,7 +50,7 @@ test.each<[string, Partial<GridGeometry>, number[][]]>([
   ['a pitch of 4 leaves nothing', { pitchX: 4, pitchY: 4 }, [[0, 0]]],
   ['beyond the image there is nothing', { originX: 200 }, [[0, 0]]],
 ])('cells are cut inside their lines: %s', (_, part, columns) => {
-  expect(cropCells(image(60, 40), 60, 40, lattice(part)).map(span)).toEqual(columns);
+  expect(cropCells({ rgb: image(60, 40), w: 60, h: 40 }, lattice(part)).map(span)).toEqual(columns);
 });
 
 test('a box of the patch’s own size is copied, and its last pixel leans a thousandth inwards', () => {

@@ -1,5 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { CellPatch, GridGeometry } from '../image/types.ts';
+import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
 import { rint } from '../math/numeric.ts';
 import { CELL, cellMedian, inkShare } from './patch.ts';
 
@@ -7,45 +7,31 @@ import { CELL, cellMedian, inkShare } from './patch.ts';
 const INSET = 2;
 const BLANK_BELOW = 0.18;
 
-/** Every cell of the lattice as a patch of 32 × 32 pixels, row by row. */
-export function cropCells(
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  loc: GridGeometry,
-  inset = INSET,
-): CellPatch[] {
-  return Array.from({ length: loc.cols * loc.rows }, (_, i) => cropCell(rgb, w, h, loc, i, CELL, inset));
+interface Cut {
+  /** Pixels along each side of the patch. */
+  size?: number;
+  inset?: number | undefined;
+  /** Moves the cut by whole pixels, right and down. */
+  shift?: readonly [number, number];
 }
 
-/** One cell of the lattice at any size. */
-export function cropCellN(
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  loc: GridGeometry,
-  index: number,
-  size: number,
-): CellPatch {
-  return cropCell(rgb, w, h, loc, index, size, INSET);
-}
+/** Every cell of the lattice as a patch, row by row. */
+export const cropCells = (image: PixelImage, loc: GridGeometry, cut?: Cut): CellPatch[] =>
+  Array.from({ length: loc.cols * loc.rows }, (_, i) => cropCell(image, loc, i, cut));
 
-function cropCell(
-  rgb: Uint8Array,
-  w: number,
-  h: number,
+export function cropCell(
+  { rgb, w, h }: PixelImage,
   loc: GridGeometry,
   index: number,
-  size: number,
-  inset: number,
+  { size = CELL, inset = INSET, shift: [right, down] = [0, 0] }: Cut = {},
 ): CellPatch {
   const column = index % loc.cols;
   const row = Math.floor(index / loc.cols);
   // Each grid line is computed from its number and rounded once, so that neighbours share it.
-  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset);
-  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset);
-  const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset);
-  const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset);
+  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset + right);
+  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset + right);
+  const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset + down);
+  const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
   return cropBoxN(rgb, w, x0, y0, x1, y1, size);
 }
 

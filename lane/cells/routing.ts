@@ -38,7 +38,8 @@ export async function chooseModel(
   const { base, second, font } = models;
   const route: Route = { model: base, routed2: false, routeRate: 0 };
   if (!second || setting('CELL_ROUTE') === '0') return route;
-  if (models.forceSecond && setting('CHIP_ROUTE')) return { ...route, model: second, routed2: true };
+  if (models.forceSecond && setting('CHIP_ROUTE') !== 'off')
+    return { ...route, model: second, routed2: true };
   const sample = inkedCells.slice(0, SAMPLE);
   if (sample.length < MIN_SAMPLE) return route;
 

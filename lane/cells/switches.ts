@@ -2,6 +2,7 @@ import {
   count,
   experiment,
   kill,
+  killOrDebug,
   number,
   pairUnlessOff,
   presence,
@@ -13,7 +14,7 @@ import {
 export const CELLS_SWITCHES = {
   // Choosing the model that reads a chart's cells
   CELL_ROUTE: text('flip'),
-  CHIP_ROUTE: kill,
+  CHIP_ROUTE: killOrDebug,
   CELL_ROUTE_D: number(0.3),
   CELL_ROUTE_F: number(0.14),
   CELL_ROUTE_ZONE: pairUnlessOff(0.15, 0.1),

@@ -3,6 +3,8 @@ import type { ModelSession } from './sessions.ts';
 
 export interface SessionOptions {
   intraOpNumThreads?: number;
+  /** By default every model is rewritten for speed, which can change the last bits of its answers. */
+  graphOptimizationLevel?: 'disabled' | 'basic' | 'extended' | 'all';
   /** Settings that only one build of the runtime knows. */
   extra?: Record<string, unknown>;
 }
@@ -24,9 +26,9 @@ export interface ImageDecoders {
   libvips(file: Uint8Array, maxEdge: number): Promise<RgbImage | null>;
 }
 
-/** How far a run has come; `done` and `total` count cells. */
+/** How far a run has come; `done` and `total` count cells. The phone's own reader tells more steps than the server. */
 export interface RecognitionProgress {
-  stage: 'prep' | 'lane:locate' | 'read';
+  stage: 'prep' | 'legend' | 'read' | `lane:${string}`;
   done?: number;
   total?: number;
 }

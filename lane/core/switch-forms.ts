@@ -5,6 +5,11 @@ export type Form<Value> = (text: string | undefined) => Value;
 export const kill: Form<boolean> = (text) => text !== '0';
 /** On unless "off". */
 export const unlessOff: Form<boolean> = (text) => text !== 'off';
+/** On unless "0"; with "dbg" a thing is looked for, but nothing follows from it. */
+export const killOrDebug: Form<'off' | 'dbg' | 'on'> = (text) => {
+  if (text === '0') return 'off';
+  return text === 'dbg' ? 'dbg' : 'on';
+};
 /** Off unless "1". */
 export const experiment: Form<boolean> = (text) => text === '1';
 /** On with any text, "0" included. */

@@ -1,7 +1,18 @@
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
-import { centred, inkComponents, maxLineRun, otsuT, paint, purgeWatermark, whiteCell } from './cells.ts';
-import { boxSize, countInk, erode, type InkMask, inkBox, type PixelBox } from './ink.ts';
+import { centred, paint, whiteCell } from './glyph-cell.ts';
+import {
+  boxSize,
+  countInk,
+  erode,
+  type InkMask,
+  inkBox,
+  inkComponents,
+  maxLineRun,
+  otsuT,
+  type PixelBox,
+  purgeWatermark,
+} from './ink.ts';
 
 /** A badge's ink, and how it was told from the ground. */
 interface BadgeInk extends InkMask {

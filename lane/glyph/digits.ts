@@ -4,7 +4,7 @@ import { CELL } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';
-import { centred, paint, whiteCell } from './cells.ts';
+import { centred, paint, whiteCell } from './glyph-cell.ts';
 import { boxSize, type PixelBox } from './ink.ts';
 
 const DIGITS = 10;

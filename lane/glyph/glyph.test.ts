@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import { badgeCodeCell } from './badge.ts';
-import { inkComponents, maxLineRun, mkCell, otsuT, purgeWatermark } from './cells.ts';
+import { mkCell } from './glyph-cell.ts';
 import { sessHiRun } from './hi64.ts';
+import { inkComponents, maxLineRun, otsuT, purgeWatermark } from './ink.ts';
 
 /** Columns and rows of everything that isn't white, and the levels found there. */
 function drawn(cell: Uint8Array | null) {

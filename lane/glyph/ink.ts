@@ -51,15 +51,15 @@ const SIDEWAYS = [
 ] as const;
 const ALL_AROUND = [...SIDEWAYS, [-1, -1], [1, -1], [-1, 1], [1, 1]] as const;
 
-/** Every pixel that `belongs` and hangs together with one of the seeds. Seeds belong whatever they are. */
+/** Every pixel that `belongs`, was not `seen` and hangs together with one of the seeds. Seeds belong whatever they are. */
 export function flood(
   w: number,
   h: number,
   seeds: readonly number[],
   belongs: (pixel: number) => boolean,
   diagonal: boolean,
+  seen = new Uint8Array(w * h),
 ): number[] {
-  const seen = new Uint8Array(w * h);
   const found = [...new Set(seeds)];
   for (const seed of found) seen[seed] = 1;
   // The list grows while it is walked.
@@ -76,6 +76,37 @@ export function flood(
   return found;
 }
 
+export interface InkComponent extends PixelBox {
+  /** Pixel indexes. */
+  pts: number[];
+}
+
+/** Ink that hangs together, by its sides or also by its corners, in the order in which a reader meets it. */
+export function inkComponents(
+  ink: ArrayLike<number>,
+  w: number,
+  h: number,
+  diagonal = false,
+): InkComponent[] {
+  const seen = new Uint8Array(w * h);
+  const components: InkComponent[] = [];
+  for (let seed = 0; seed < seen.length; seed++) {
+    if (!ink[seed] || seen[seed]) continue;
+    const pts = flood(w, h, [seed], (pixel) => ink[pixel] > 0, diagonal, seen);
+    const found = { pts, x0: w, x1: 0, y0: h, y1: 0 };
+    for (const pixel of pts) {
+      const x = pixel % w;
+      const y = (pixel - x) / w;
+      found.x0 = Math.min(found.x0, x);
+      found.x1 = Math.max(found.x1, x);
+      found.y0 = Math.min(found.y0, y);
+      found.y1 = Math.max(found.y1, y);
+    }
+    components.push(found);
+  }
+  return components;
+}
+
 /** Clears ink with fewer than two inked neighbours, row by row, each pixel seeing what the sweep left so far. */
 export function clearLonePixels({ ink, w, h }: InkMask): void {
   for (let y = 0; y < h; y++) {
@@ -89,4 +120,61 @@ export function clearLonePixels({ ink, w, h }: InkMask): void {
       if (neighbours < 2) ink[y * w + x] = 0;
     }
   }
+}
+
+/** The longest straight run of ink along rows and both diagonals, as a share of the width: near 1 for a rule line. */
+export function maxLineRun(ink: ArrayLike<number>, zw: number, zh: number): number {
+  let longest = 0;
+  const walk = (x: number, y: number, dy: number) => {
+    let run = 0;
+    for (; x < zw && y >= 0 && y < zh; x++, y += dy) {
+      run = ink[y * zw + x] ? run + 1 : 0;
+      if (run > longest) longest = run;
+    }
+  };
+  for (let y = 0; y < zh; y++) {
+    walk(0, y, 0);
+    walk(0, y, 1);
+    walk(0, y, -1);
+  }
+  for (let x = 1; x < zw; x++) {
+    walk(x, 0, 1);
+    walk(x, zh - 1, -1);
+  }
+  return longest / Math.max(1, zw);
+}
+
+/** Clears specks and flat strokes, which are never part of a printed glyph. */
+export function purgeWatermark(ink: Uint8Array, zw: number, zh: number): void {
+  for (const { pts, x0, x1, y0, y1 } of inkComponents(ink, zw, zh)) {
+    const flat = y1 - y0 < 3 && x1 - x0 >= 11;
+    if (pts.length < 5 || flat) for (const pixel of pts) ink[pixel] = 0;
+  }
+}
+
+/** The grey level that parts ink from paper best (Otsu's method); the dark side includes it. */
+export function otsuT(hist: ArrayLike<number>): number {
+  let total = 0;
+  let weighted = 0;
+  for (let level = 0; level < 256; level++) {
+    total += hist[level];
+    weighted += level * hist[level];
+  }
+  let best = 128;
+  let bestSpread = -1;
+  let dark = 0;
+  let darkWeighted = 0;
+  for (let level = 0; level < 256; level++) {
+    dark += hist[level];
+    darkWeighted += level * hist[level];
+    if (!dark) continue;
+    if (dark === total) break;
+    const between = darkWeighted / dark - (weighted - darkWeighted) / (total - dark);
+    const spread = dark * (total - dark) * between * between;
+    if (spread > bestSpread) {
+      best = level;
+      bestSpread = spread;
+    }
+  }
+  return best;
 }

@@ -1,5 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
-import { centred } from '../glyph/cells.ts';
+import { centred } from '../glyph/glyph-cell.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
 

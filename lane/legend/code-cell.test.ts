@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { CELL } from '../cells/patch.ts';
 import { testContext } from '../core/testing.ts';
-import { whiteCell } from '../glyph/cells.ts';
+import { whiteCell } from '../glyph/glyph-cell.ts';
 import type { CellPatch } from '../image/types.ts';
 import { legendCodeCell } from './code-cell.ts';
 import { digitCell, renderCell } from './render-cell.ts';

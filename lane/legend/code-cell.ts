@@ -8,6 +8,7 @@ import {
   flood,
   type InkMask,
   inkBox,
+  inkComponents,
   type PixelBox,
 } from '../glyph/ink.ts';
 import type { CellPatch } from '../image/types.ts';
@@ -177,23 +178,13 @@ function keepOnBody({ ink, sums, distances, w, h }: BlockInk, cc: Rgb, tolerant:
 
 /** Clears what is too small for a glyph; a single piece of ink always stays. */
 function clearSmallParts({ ink, w, h }: BlockInk, tolerant: boolean): void {
-  const rest = ink.slice();
-  const parts: { pixels: number[]; height: number }[] = [];
-  for (let seed = rest.indexOf(1); seed >= 0; seed = rest.indexOf(1, seed)) {
-    const pixels = flood(w, h, [seed], (pixel) => rest[pixel] === 1, true);
-    let last = seed;
-    for (const pixel of pixels) {
-      rest[pixel] = 0;
-      last = Math.max(last, pixel);
-    }
-    // The seed lies in the topmost row.
-    parts.push({ pixels, height: Math.floor(last / w) - Math.floor(seed / w) + 1 });
-  }
+  const parts = inkComponents(ink, w, h, true);
   if (parts.length < 2) return;
-  const largest = parts.reduce((a, b) => (b.pixels.length > a.pixels.length ? b : a));
-  const smallest = Math.max(24, 0.08 * largest.pixels.length);
-  for (const { pixels, height } of parts) {
-    const isTall = tolerant && height >= 5 && height >= 0.45 * largest.height;
-    if (pixels.length < smallest && !isTall) for (const pixel of pixels) ink[pixel] = 0;
+  const largest = parts.reduce((a, b) => (b.pts.length > a.pts.length ? b : a));
+  const smallest = Math.max(24, 0.08 * largest.pts.length);
+  for (const part of parts) {
+    const { h: height } = boxSize(part);
+    const isTall = tolerant && height >= 5 && height >= 0.45 * boxSize(largest).h;
+    if (part.pts.length < smallest && !isTall) for (const pixel of part.pts) ink[pixel] = 0;
   }
 }

@@ -1,4 +1,4 @@
-import { centred, paint, whiteCell } from '../glyph/cells.ts';
+import { centred, paint, whiteCell } from '../glyph/glyph-cell.ts';
 import { boxSize, type InkMask, inkBox, type PixelBox } from '../glyph/ink.ts';
 import type { CellPatch } from '../image/types.ts';
 

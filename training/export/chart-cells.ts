@@ -1,4 +1,4 @@
-import { cropCellN, cropCells, isPlain } from '../../lane/cells/crop.ts';
+import { cropCell, cropCells, isPlain } from '../../lane/cells/crop.ts';
 import { CELL, cellMedian } from '../../lane/cells/patch.ts';
 import { LETTERS } from '../../lane/colour/codes.ts';
 import type { CellPatch, GridGeometry } from '../../lane/image/types.ts';
@@ -46,9 +46,9 @@ export function* cellsOf(
   if (!print) return;
   const off = random.chance(0.03);
   const found = widened(foundLattice(random, lattice, off));
-  const patches = cropCells(picture.rgb, picture.w, picture.h, found);
+  const patches = cropCells(picture, found);
   for (const [i, small] of patches.entries()) {
-    const patch = size === CELL ? small : cropCellN(picture.rgb, picture.w, picture.h, found, i, size);
+    const patch = size === CELL ? small : cropCell(picture, found, i, { size });
     const column = (i % found.cols) - 1;
     const row = Math.floor(i / found.cols) - 1;
     const outside = column < 0 || row < 0 || column >= lattice.cols || row >= lattice.rows;

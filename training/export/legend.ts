@@ -1,6 +1,6 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { testContext } from '../../lane/core/testing.ts';
-import { whiteCell } from '../../lane/glyph/cells.ts';
+import { whiteCell } from '../../lane/glyph/glyph-cell.ts';
 import type { InkMask } from '../../lane/glyph/ink.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
 import { findCode } from '../../lane/legend/code-cell.ts';

@@ -1,7 +1,7 @@
 import { createCanvas } from '@napi-rs/canvas';
 import type { Rgb } from '../../lane/colour/lab.ts';
-import { mkCell } from '../../lane/glyph/cells.ts';
 import { rocrMkCell32 } from '../../lane/glyph/digits.ts';
+import { mkCell } from '../../lane/glyph/glyph-cell.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
 import { type GlyphRun, rocrGlyphsIn } from '../../lane/rulers/glyphs.ts';
 import { BEADS, css, grey, lumaOf, mix, WHITE } from '../charts/colours.ts';

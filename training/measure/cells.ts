@@ -22,7 +22,7 @@ export async function measureCells(model: ModelSession, { picture, truth }: Char
   const figures = { codes: 0, right: 0, lost: 0, doubtful: 0, empty: 0, leftEmpty: 0 };
   if (!truth.print) return figures;
   const { print, codes } = truth;
-  const patches = cropCells(picture.rgb, picture.w, picture.h, truth.lattice);
+  const patches = cropCells(picture, truth.lattice);
   const printed = [...patches.keys()].filter((i) => !isPlain(patches[i], cellMedian(patches[i])));
   for (let start = 0; start < printed.length; start += 512) {
     const batch = printed.slice(start, start + 512);

@@ -1,5 +1,5 @@
 import { rescueLegible } from '../../cells/clean-up.ts';
-import { cropCellN, cropCells, isBlank } from '../../cells/crop.ts';
+import { cropCell, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines } from '../../cells/outer-lines.ts';
@@ -20,14 +20,14 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
   const loc = widen(grid.loc, doubtful);
   grid.loc = loc;
-  const cells = cropCells(rgb, w, h, loc);
+  const cells = cropCells(picture, loc);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
 
   const read = await recognizeCells(ctx, grid.cells, sessions, {
     cols: loc.cols,
     pitch: Math.min(loc.pitchX, loc.pitchY),
     isWatermarked: grid.wm !== null,
-    cropLarge: (index) => cropCellN(rgb, w, h, loc, index, 64),
+    cropLarge: (index) => cropCell(picture, loc, index, { size: 64 }),
   });
   Object.assign(grid, {
     asRead: read.codes,
