@@ -1,7 +1,10 @@
+import { fitLine } from '../math/fit.ts';
+import { type Direction, type EdgeStrips, edgeStrips, STRIP, shrunkGreen } from './edge-strips.ts';
+import { findTiles, TILE, type Tile } from './tile-leans.ts';
 import type { PixelImage } from './types.ts';
 
 /**
- * How a photographed chart's lines lean. `slope` is how far lines that should be upright (level) move sideways per
+ * How the lines of a photographed chart lean: `slope` is how far lines that should be upright (level) move sideways per
  * pixel of their length in the image's middle, `spread` how much that grows per pixel across: lines that should be
  * parallel converge.
  */
@@ -10,107 +13,149 @@ export interface Lean {
   spread: number;
 }
 
-export interface Tilt {
-  upright: Lean;
-  level: Lean;
-}
+export type Tilt = Record<Direction, Lean>;
 
-/** Rows summed into one strip: few enough that a line barely moves within them. */
-const STRIP = 12;
-/** A photograph held less straight than this isn't put right. */
-const MAX_SLOPE = 0.1;
-/** The first search takes every third strip and steps of three pixels. */
-const COARSE = 3;
-/** Strong edges, such as black print, count no more than this. */
-const MAX_EDGE = 48;
+/** Small enough, a picture shows neither a screen's pixels nor noise nor the grain of a table. */
+const LONG_EDGE = 1500;
+/** A tile whose lines lean so much differently isn't part of the same sheet. */
+const SAME_LEAN = 0.012;
+/** A turned sheet leans both ways alike; a camera held askew adds no more than this. */
+const MAX_SKEW = 0.15;
+/** Lines that converge faster belong to no photograph on which codes can be read. */
+const MAX_SPREAD = 6e-4;
+/** Every two of so many tiles say which tilt the sheet might have. */
+const CANDIDATES = 40;
+const LEVEL: Lean = { slope: 0, spread: 0 };
 
-/** Measures the lean of a picture's lines from all its edges; zero for a picture that needs no straightening. */
+/** Measures how a chart leans in its picture; zero when it stands straight. */
 export function measureTilt(image: PixelImage): Tilt {
-  return { upright: measureLean(image, 'upright'), level: measureLean(image, 'level') };
+  const factor = Math.ceil(Math.max(image.w, image.h) / LONG_EDGE);
+  const small = shrunkGreen(image, factor);
+  const strips = { upright: edgeStrips(small, 'upright'), level: edgeStrips(small, 'level') };
+  const tiles = findTiles(strips);
+  const rough = sharedTilt(tiles);
+  const sheet = tiles.filter((tile) => belongs(tile, rough));
+  if (sheet.length < 2) return { upright: LEVEL, level: LEVEL };
+  const refined = (direction: Direction): Lean => {
+    const { slope, spread } = refine(strips[direction], rough[direction], windowOf(sheet, direction));
+    return { slope, spread: spread / factor };
+  };
+  return { upright: refined('upright'), level: refined('level') };
 }
 
-/** Edge strength by strip, along the axis that the lines cut. */
-interface Strips {
-  edges: Float32Array;
-  length: number;
-  /** Where each strip lies along the lines, from the image's middle. */
-  at: Float64Array;
+/** How far out a line through a tile crosses the image's middle line: all points of a line share its lean there. */
+const crossing = (tile: Tile, direction: Direction): number =>
+  direction === 'upright' ? tile.x - tile.upright * tile.y : tile.y - tile.level * tile.x;
+
+function belongs(tile: Tile, tilt: Tilt): boolean {
+  const fits = (direction: Direction): boolean => {
+    const { slope, spread } = tilt[direction];
+    return Math.abs(tile[direction] - slope - spread * crossing(tile, direction)) < SAME_LEAN;
+  };
+  return fits('upright') && fits('level');
 }
 
-function edgeStrips({ rgb, w, h }: PixelImage, lines: keyof Tilt): Strips {
-  const [length, depth, step, row] = lines === 'upright' ? [w, h, 3, w * 3] : [h, w, w * 3, 3];
-  const count = Math.floor(depth / STRIP);
-  const edges = new Float32Array(count * length);
-  for (let strip = 0; strip < count; strip++) {
-    for (let line = strip * STRIP; line < (strip + 1) * STRIP; line += 2) {
-      // Green alone tells edges well enough.
-      let pixel = line * row + step + 1;
-      for (let t = 1, to = strip * length + 1; t < length - 1; t++, to++, pixel += step) {
-        edges[to] += Math.min(MAX_EDGE, Math.abs(rgb[pixel + step] - rgb[pixel - step]));
-      }
+/** The tilt that most of the print agrees on. A table with lines of its own leans otherwise. */
+function sharedTilt(tiles: readonly Tile[]): Tilt {
+  const weightOf = (tilt: Tilt): number =>
+    tiles.reduce((sum, tile) => (belongs(tile, tilt) ? sum + tile.weight : sum), 0);
+  let best: Tilt = { upright: LEVEL, level: LEVEL };
+  let most = weightOf(best);
+  const likely = [...tiles].sort((a, b) => b.weight - a.weight).slice(0, CANDIDATES);
+  for (const [i, first] of likely.entries()) {
+    for (const second of likely.slice(0, i)) {
+      const tilt = tiltThrough(first, second);
+      const weight = tilt ? weightOf(tilt) : 0;
+      if (tilt && weight > most) [best, most] = [tilt, weight];
     }
   }
-  return { edges, length, at: Float64Array.from({ length: count }, (_, i) => (i + 0.5) * STRIP - depth / 2) };
+  for (let round = 0; round < 3; round++) best = fitTilt(tiles.filter((tile) => belongs(tile, best))) ?? best;
+  return best;
 }
 
-/** How sharply the edges of [from, to) fall together when every `stride`th strip is shifted against a lean. */
-function sharpness(
-  { edges, length, at }: Strips,
-  { slope, spread }: Lean,
-  stride = 1,
-  from = 0,
-  to = length,
-): number {
-  const sums = new Float64Array(length);
-  for (let strip = 0; strip < at.length; strip += stride) {
-    const grow = spread * at[strip];
-    const shift = slope * at[strip] - (grow * length) / 2 + 0.5;
+/** The tilt that two tiles share, if a sheet can lie so; null when they lie too near to each other to tell. */
+function tiltThrough(first: Tile, second: Tile): Tilt | null {
+  const through = (direction: Direction): Lean | null => {
+    const [from, to] = [crossing(first, direction), crossing(second, direction)];
+    if (Math.abs(from - to) < 2 * TILE) return null;
+    const spread = (first[direction] - second[direction]) / (from - to);
+    return Math.abs(spread) > MAX_SPREAD ? null : { slope: first[direction] - spread * from, spread };
+  };
+  const upright = through('upright');
+  const level = upright && through('level');
+  if (!level || Math.abs(upright.slope + level.slope) > MAX_SKEW) return null;
+  return { upright, level };
+}
+
+function fitTilt(tiles: readonly Tile[]): Tilt | null {
+  const fit = (direction: Direction): Lean | null => {
+    const line = fitLine(
+      tiles.map((tile) => crossing(tile, direction)),
+      tiles.map((tile) => tile[direction]),
+      tiles.map(({ weight }) => weight),
+    );
+    return line && { slope: line.intercept, spread: line.slope };
+  };
+  const upright = fit('upright');
+  const level = fit('level');
+  return upright && level && { upright, level };
+}
+
+/** The part of the strips that some tiles cover. */
+interface Window {
+  from: number;
+  to: number;
+  first: number;
+  last: number;
+}
+
+function windowOf(tiles: readonly Tile[], direction: Direction): (strips: EdgeStrips) => Window {
+  const [along, across] = direction === 'upright' ? (['x', 'y'] as const) : (['y', 'x'] as const);
+  const range = (side: 'x' | 'y') => [
+    Math.min(...tiles.map((tile) => tile[side])) - TILE / 2,
+    Math.max(...tiles.map((tile) => tile[side])) + TILE / 2,
+  ];
+  return ({ length, strips }) => {
+    const [from, to] = range(along).map((place) => Math.round(place + length / 2));
+    const [first, last] = range(across).map((place) => Math.round(place / STRIP + strips / 2));
+    return { from, to, first, last };
+  };
+}
+
+/** How sharply the edges in a window fall together when its strips are shifted against a lean. */
+function sharpness({ edges, length, strips }: EdgeStrips, { slope, spread }: Lean, window: Window): number {
+  const { from, to, first, last } = window;
+  const sums = new Float32Array(to - from);
+  for (let strip = first; strip < last; strip++) {
+    const at = (strip + 0.5 - strips / 2) * STRIP;
+    const grow = spread * at;
+    const shift = slope * at - (grow * length) / 2 + 0.5;
     for (let t = from; t < to; t++) {
       const source = t + Math.floor(shift + grow * t);
-      if (source >= 0 && source < length) sums[t] += edges[strip * length + source];
+      if (source >= 0 && source < length) sums[t - from] += edges[strip * length + source];
     }
   }
-  let energy = 0;
-  for (const sum of sums) energy += sum * sum;
-  return energy;
+  const mean = sums.reduce((a, b) => a + b, 0) / sums.length;
+  return sums.reduce((energy, sum) => energy + (sum - mean) ** 2, 0);
 }
 
-function measureLean(image: PixelImage, lines: keyof Tilt): Lean {
-  const strips = edgeStrips(image, lines);
-  const { length } = strips;
-  const depth = strips.at.length * STRIP;
+/** Climbs from a lean, or from none at all, to where a chart's lines are sharpest. */
+function refine(strips: EdgeStrips, rough: Lean, windowIn: (strips: EdgeStrips) => Window): Lean {
+  const window = windowIn(strips);
+  const depth = (window.last - window.first) * STRIP;
   // Steps that move the end of a line by one pixel, and the lines in the corners against each other by one.
   const slopeStep = 2 / depth;
-  const spreadStep = 4 / (depth * length);
-
-  const steepest = (from: number, to: number): number => {
-    let best = 0;
-    let top = sharpness(strips, { slope: 0, spread: 0 }, COARSE, from, to);
-    for (let slope = -MAX_SLOPE; slope <= MAX_SLOPE; slope += COARSE * slopeStep) {
-      const sharp = sharpness(strips, { slope, spread: 0 }, COARSE, from, to);
-      if (sharp > top) [best, top] = [slope, sharp];
-    }
-    return best;
-  };
-  // Lines that converge lean differently at both ends.
-  const third = Math.floor(length / 3);
-  const [first, middle, last] = [0, third, 2 * third].map((from) => steepest(from, from + third));
-  const starts: Lean[] = [
-    { slope: 0, spread: 0 },
-    ...[first, middle, last].map((slope) => ({ slope, spread: 0 })),
-    { slope: (first + middle + last) / 3, spread: (last - first) / (2 * third) },
-  ];
-
-  let best = starts[0];
-  let top = 0;
+  const spreadStep = 4 / (depth * (window.to - window.from));
+  let best = LEVEL;
+  let top = sharpness(strips, best, window);
   const improves = (lean: Lean): boolean => {
-    const sharp = sharpness(strips, lean);
+    const sharp = sharpness(strips, lean, window);
     if (sharp <= top) return false;
     [best, top] = [lean, sharp];
     return true;
   };
-  for (const start of starts) improves(start);
-  for (let step = 4; step >= 0.5; step /= 2) {
+  improves(rough);
+  for (let step = 1; step >= 0.25; step /= 2) {
     const neighbours = () => [
       { ...best, slope: best.slope + step * slopeStep },
       { ...best, slope: best.slope - step * slopeStep },
