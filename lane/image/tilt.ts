@@ -25,6 +25,8 @@ const MAX_SKEW = 0.15;
 const MAX_SPREAD = 6e-4;
 /** Every two of so many tiles say which tilt the sheet might have. */
 const CANDIDATES = 40;
+/** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
+const CLEARER = 1.06;
 const LEVEL: Lean = { slope: 0, spread: 0 };
 
 /** Measures how a chart leans in its picture; zero when it stands straight. */
@@ -146,8 +148,9 @@ function refine(strips: EdgeStrips, rough: Lean, windowIn: (strips: EdgeStrips) 
   // Steps that move the end of a line by one pixel, and the lines in the corners against each other by one.
   const slopeStep = 2 / depth;
   const spreadStep = 4 / (depth * (window.to - window.from));
+  const straight = sharpness(strips, LEVEL, window);
   let best = LEVEL;
-  let top = sharpness(strips, best, window);
+  let top = straight;
   const improves = (lean: Lean): boolean => {
     const sharp = sharpness(strips, lean, window);
     if (sharp <= top) return false;
@@ -164,5 +167,5 @@ function refine(strips: EdgeStrips, rough: Lean, windowIn: (strips: EdgeStrips) 
     ];
     while (neighbours().some(improves));
   }
-  return best;
+  return top > CLEARER * straight ? best : LEVEL;
 }
