@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
+import { toTaken } from '../image/straighten.ts';
 import { assembleResult } from './result.ts';
 import { createRun, type RunPicture } from './state.ts';
 
 test('the lattice of a slanted photograph is answered where it lies on the picture as taken', () => {
-  const tilt = { upright: { slope: 0.1, spread: 0 }, level: { slope: 0, spread: 0 } };
-  const picture = { w: 1000, h: 1000, scale: 1, tilt } as RunPicture;
+  const size = { w: 1000, h: 1000 };
+  const at = toTaken({ upright: { slope: 0.1, spread: 0 }, level: { slope: 0, spread: 0 } }, size);
+  const picture = { ...size, scale: 1, taken: { ...size, at } } as RunPicture;
   const run = createRun({
     t0: 0,
     sessions: {} as never,

@@ -1,7 +1,7 @@
 import type { CellCodes } from '../cells/read.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import { cornersAsTaken, latticeAsTaken } from '../image/straighten.ts';
+import { cornersMoved, latticeMoved } from '../image/straighten.ts';
 import type { Legend, LegendSource } from '../legend/legend.ts';
 import type { RecognitionRun } from './state.ts';
 
@@ -59,11 +59,10 @@ export type Refusal = Answered & { ok: false } & Reason;
 
 export type RecognitionResult = ReadChart | Refusal;
 
-const answered = ({ host }: EngineContext, { picture, t0 }: RecognitionRun): Answered => ({
-  imageW: picture.w,
-  imageH: picture.h,
-  ms: Math.round(host.now() - t0),
-});
+function answered({ host }: EngineContext, { picture, t0 }: RecognitionRun): Answered {
+  const { w, h } = picture.taken ?? picture;
+  return { imageW: w, imageH: h, ms: Math.round(host.now() - t0) };
+}
 
 /** Ends the run without a chart. */
 export function refuse(ctx: EngineContext, run: RecognitionRun, why: Reason): void {
@@ -72,8 +71,8 @@ export function refuse(ctx: EngineContext, run: RecognitionRun, why: Reason): vo
 
 export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadChart {
   const { picture, grid, legend, route, reports } = run;
-  const { tilt } = picture;
-  const loc = tilt ? latticeAsTaken(grid.loc, tilt, picture) : grid.loc;
+  const { taken } = picture;
+  const loc = taken ? latticeMoved(grid.loc, taken.at) : grid.loc;
   return {
     ok: true,
     cols: loc.cols,
@@ -82,7 +81,7 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     originY: loc.originY,
     pitchX: loc.pitchX,
     pitchY: loc.pitchY,
-    ...(tilt && { corners: cornersAsTaken({ ...grid.loc, rows: grid.rows }, tilt, picture) }),
+    ...(taken && { corners: cornersMoved({ ...grid.loc, rows: grid.rows }, taken.at) }),
     grid: grid.codes,
     filled: grid.filled,
     ...(grid.wm && { wmBlank: { base: grid.wm.base, blanks: grid.wmBlanks } }),

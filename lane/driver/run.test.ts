@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import type { RecognitionProgress } from '../core/host.ts';
 import { testContext } from '../core/testing.ts';
+import { beforeTurn, quarterTurned } from '../image/quarter-turn.ts';
 import { straighten } from '../image/straighten.ts';
 import { nodeHost } from '../node/host.ts';
 import { decodePNG } from '../node/png.ts';
@@ -66,14 +67,21 @@ test('a chart becomes its grid of codes, and tells how far it is', async () => {
   ]);
 });
 
-test('a photograph taken at a slant reads the same, its lattice lies over the picture as taken', async () => {
-  const slant = { upright: { slope: 0.05, spread: 1e-4 }, level: { slope: -0.04, spread: -5e-5 } };
-  const photo = straighten(decodePNG(HEART, 1e9), slant);
-  const chart = (await recognize(ctx({}, { decoders: { png: () => photo } }), HEART)) as ReadChart;
-  expect(drawn(chart)).toBe(PICTURE);
-  const slanted = [48, 50, 496, 64, 467, 462, 37, 441];
-  expect(chart.corners?.flat()).toEqual(slanted.map((at) => expect.closeTo(at, -1)));
-});
+test.each([0, 1, 2])(
+  'a photograph taken at a slant reads the same, its lattice lies over the picture as taken; on its side %i times',
+  async (quarters) => {
+    const slant = { upright: { slope: 0.05, spread: 1e-4 }, level: { slope: -0.04, spread: -5e-5 } };
+    const upright = straighten(decodePNG(HEART, 1e9), slant);
+    const photo = quarterTurned(upright, quarters);
+    const chart = (await recognize(ctx({}, { decoders: { png: () => photo } }), HEART)) as ReadChart;
+    expect(drawn(chart)).toBe(PICTURE);
+    const onUpright = beforeTurn(upright.w, upright.h, quarters);
+    const slanted = [48, 50, 496, 64, 467, 462, 37, 441];
+    expect(chart.corners?.flatMap(([x, y]) => onUpright(x, y))).toEqual(
+      slanted.map((at) => expect.closeTo(at, -1)),
+    );
+  },
+);
 
 test('a lattice that a person confirmed is taken as given', async () => {
   const part = { originX: 62, originY: 82, pitchX: 22, pitchY: 22, cols: 3.9, rows: 4 };

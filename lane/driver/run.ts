@@ -2,13 +2,14 @@ import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
 import { latticeStraightened } from '../image/straighten.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { Tilt } from '../image/tilt.ts';
+import type { GridGeometry, RgbImage } from '../image/types.ts';
 import { changesSince, noteOrigins, takeSnapshot } from './changes.ts';
 import { assembleResult, type RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
 import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
-import { straighten } from './stages/straighten.ts';
+import { findTilt, straightened } from './stages/straighten.ts';
 import { createRun, type RecognitionRun, type RunMarks, type RunPicture } from './state.ts';
 
 export interface Reading {
@@ -53,8 +54,10 @@ export async function recognizeOpenly(
   const t0 = engine.host.now();
   engine.host.progress?.({ stage: 'prep' });
   await getSessions(engine);
-  const picture = straighten(await decodeImage(engine, imgBuf), imgBuf);
-  return read(engine, picture, geomOverride && latticeIn(picture, geomOverride), {}, t0);
+  const image = await decodeImage(engine, imgBuf);
+  const tilt = findTilt(image);
+  const picture = { ...image, taken: null, ...(tilt && straightened(image, tilt)), file: imgBuf };
+  return read(engine, picture, geomOverride && latticeIn(image, tilt, geomOverride), {}, t0);
 }
 
 async function read(
@@ -87,10 +90,10 @@ async function read(
 }
 
 /** A lattice from outside in the pixels of the straightened picture; null when it can't be one. */
-function latticeIn(picture: RunPicture, given: GridGeometry): GridGeometry | null {
+function latticeIn(image: RgbImage, tilt: Tilt | null, given: GridGeometry): GridGeometry | null {
   const { originX, originY, pitchX, pitchY, cols, rows } = given;
   if (!(pitchX > 0 && pitchY > 0 && cols > 0 && rows > 0)) return null;
-  const { scale, tilt } = picture;
+  const { scale } = image;
   const lattice = {
     originX: originX * scale,
     originY: originY * scale,
@@ -100,5 +103,5 @@ function latticeIn(picture: RunPicture, given: GridGeometry): GridGeometry | nul
     cols: Math.max(1, Math.trunc(cols)),
     rows: Math.max(1, Math.trunc(rows)),
   };
-  return tilt ? latticeStraightened(lattice, tilt, picture) : lattice;
+  return tilt ? latticeStraightened(lattice, tilt, image) : lattice;
 }

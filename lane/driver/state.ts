@@ -2,17 +2,16 @@ import type { CellLogits } from '../cells/logits.ts';
 import type { PaperBase } from '../cells/paper-base.ts';
 import type { CellCodes } from '../cells/read.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import type { Tilt } from '../image/tilt.ts';
-import type { CellPatch, GridGeometry, RgbImage } from '../image/types.ts';
+import type { CellPatch, GridGeometry, RgbImage, TakenPicture } from '../image/types.ts';
 import { emptyLegend, type LegendState } from '../legend/legend.ts';
 import type { RecognitionResult } from './result.ts';
 
 /** The picture that a run works on. */
 export interface RunPicture extends RgbImage {
-  /** The file as uploaded; its pixels are those of `rgb` only while `tilt` is null and `scale` is 1. */
+  /** The file as uploaded; its pixels are those of `rgb` only while `taken` is null and `scale` is 1. */
   readonly file: Uint8Array;
-  /** How the picture was taken, when it had to be straightened; every lattice lies on the straightened one. */
-  tilt: Tilt | null;
+  /** The picture as taken, when this one had to be straightened or turned; every lattice lies on this one. */
+  readonly taken: TakenPicture | null;
 }
 
 /** The chart's lattice and what was read in its cells. */

@@ -1,10 +1,6 @@
 import { redraw } from './resample.ts';
 import type { Lean, Tilt } from './tilt.ts';
-import type { GridGeometry, PixelImage } from './types.ts';
-
-type Point = [x: number, y: number];
-/** Moves a point between the straightened picture and the picture as it was taken. */
-type Move = (x: number, y: number) => Point;
+import type { GridGeometry, Move, PixelImage, Point } from './types.ts';
 
 interface Size {
   w: number;
@@ -21,7 +17,7 @@ export function isTilted({ upright, level }: Tilt, { w, h }: Size): boolean {
 }
 
 /** Where a point of the straightened picture lies in the picture as taken. */
-const toTaken =
+export const toTaken =
   ({ upright, level }: Tilt, { w, h }: Size): Move =>
   (x, y) => {
     const dx = x - w / 2;
@@ -47,28 +43,26 @@ const toStraight =
 /** Turns a photographed chart so that its lines run level and upright. */
 export const straighten = (image: PixelImage, tilt: Tilt): PixelImage => redraw(image, toTaken(tilt, image));
 
-/** The upright lattice that fits best over a leaning one, and back. */
-export const latticeAsTaken = (loc: GridGeometry, tilt: Tilt, size: Size): GridGeometry =>
-  moveLattice(loc, toTaken(tilt, size));
+/** A lattice given on the picture as taken, on the straightened one. */
 export const latticeStraightened = (loc: GridGeometry, tilt: Tilt, size: Size): GridGeometry =>
-  moveLattice(loc, toStraight(tilt, size));
+  latticeMoved(loc, toStraight(tilt, size));
 
-/** Where the corners of a lattice lie in the picture as taken, clockwise from the top left. */
-export function cornersAsTaken(loc: GridGeometry, tilt: Tilt, size: Size): Point[] {
+/** Where the corners of a lattice lie in another picture, clockwise from what was the top left. */
+export function cornersMoved(loc: GridGeometry, move: Move): Point[] {
   const { originX: left, originY: top } = loc;
   const right = left + loc.cols * loc.pitchX;
   const bottom = top + loc.rows * loc.pitchY;
-  const move = toTaken(tilt, size);
   return [move(left, top), move(right, top), move(right, bottom), move(left, bottom)];
 }
 
-function moveLattice(loc: GridGeometry, move: Move): GridGeometry {
+/** The upright lattice that fits best over one that leans in another picture. */
+export function latticeMoved(loc: GridGeometry, move: Move): GridGeometry {
   const { originX, originY, pitchX, pitchY, cols, rows } = loc;
   const middleX = originX + (cols / 2) * pitchX;
   const middleY = originY + (rows / 2) * pitchY;
   const [x, y] = move(middleX, middleY);
-  const width = move(originX + cols * pitchX, middleY)[0] - move(originX, middleY)[0];
-  const height = move(middleX, originY + rows * pitchY)[1] - move(middleX, originY)[1];
+  const width = distance(move(originX, middleY), move(originX + cols * pitchX, middleY));
+  const height = distance(move(middleX, originY), move(middleX, originY + rows * pitchY));
   return {
     ...loc,
     originX: x - width / 2,
@@ -77,3 +71,6 @@ function moveLattice(loc: GridGeometry, move: Move): GridGeometry {
     pitchY: height / rows,
   };
 }
+
+/** Along whichever of the picture's sides it lies: a lattice can have been turned by a quarter. */
+const distance = ([x0, y0]: Point, [x1, y1]: Point): number => Math.max(Math.abs(x1 - x0), Math.abs(y1 - y0));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isTilted, latticeAsTaken, latticeStraightened, straighten } from './straighten.ts';
+import { isTilted, latticeMoved, latticeStraightened, straighten, toTaken } from './straighten.ts';
 import { measureTilt } from './tilt.ts';
 import type { PixelImage } from './types.ts';
 
@@ -35,7 +35,7 @@ test.each([
 test('a lattice moves to the picture as taken and back', () => {
   const tilt = { upright: { slope: 0.05, spread: 3e-5 }, level: { slope: -0.04, spread: 2e-5 } };
   const loc = { originX: 80, originY: 40, pitchX: 20, pitchY: 21, cols: 20, rows: 22 };
-  const taken = latticeAsTaken(loc, tilt, board);
+  const taken = latticeMoved(loc, toTaken(tilt, board));
   expect(Math.abs(taken.originX - loc.originX)).toBeLessThan(5);
   const back = latticeStraightened(taken, tilt, board);
   for (const name of ['originX', 'originY'] as const)

@@ -33,3 +33,14 @@ export interface GridGeometry {
 
 /** One cell of a chart, or one glyph, as R, G, B bytes: 32 × 32 pixels, or 64 × 64 for the models that look twice. */
 export type CellPatch = Uint8Array;
+
+export type Point = [x: number, y: number];
+/** Says where a point of one picture lies in another, such as a photograph's before it was straightened. */
+export type Move = (x: number, y: number) => Point;
+
+/** A picture before it was straightened or turned: its size, and where each point of the new one lay in it. */
+export interface TakenPicture {
+  w: number;
+  h: number;
+  at: Move;
+}

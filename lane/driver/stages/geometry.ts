@@ -1,27 +1,29 @@
 import { settleOrigin } from '../../calibration/origin.ts';
+import { quartersToUpright } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { GR } from '../../lattice/features.ts';
-import { isLattice } from '../../lattice/geometry.ts';
+import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
 import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
+import { turned } from './straighten.ts';
 
 /** Settles the chart's lattice: the one that a person confirmed, or the one found. */
 export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise<void> {
-  const { sessions, picture, given, marks } = run;
+  const { sessions, given, marks } = run;
   ctx.host.progress?.({ stage: 'lane:locate' });
   if (given) run.grid.loc = given;
   else {
-    const { rgb, w, h } = picture;
-    let loc = await locate(ctx, sessions, rgb, w, h);
+    let loc = await findLattice(ctx, run);
+    const quarters = isLattice(loc) ? await quartersToUpright(sessions.cell, run.picture, loc) : 0;
+    if (quarters) {
+      run.picture = turned(run.picture, quarters);
+      loc = await findLattice(ctx, run);
+    }
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
-    if (!ctx.setting('FS_RETRY_OFF') && isCollapsed(loc)) {
-      const retried = await locate(ctx, sessions, rgb, w, h, { fstepAdaptive: true });
-      if (isLattice(retried) && !isCollapsed(retried)) loc = retried;
-    }
-    run.grid.loc = marks.keepsOrigin ? loc : await settleOrigin(sessions.cell, picture, loc);
+    run.grid.loc = marks.keepsOrigin ? loc : await settleOrigin(sessions.cell, run.picture, loc);
   }
 
   const maxCells = ctx.setting('SIZE_CAP_CELLS');
@@ -29,6 +31,16 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
+}
+
+async function findLattice(
+  ctx: EngineContext,
+  { sessions, picture: { rgb, w, h } }: RecognitionRun,
+): Promise<Located> {
+  const loc = await locate(ctx, sessions, rgb, w, h);
+  if (ctx.setting('FS_RETRY_OFF') || !isLattice(loc) || !isCollapsed(loc)) return loc;
+  const retried = await locate(ctx, sessions, rgb, w, h, { fstepAdaptive: true });
+  return isLattice(retried) && !isCollapsed(retried) ? retried : loc;
 }
 
 /** A grid in the image's very corner: most often a margin taken for cells. */

@@ -1,12 +1,28 @@
-import { isTilted, straighten as turn } from '../../image/straighten.ts';
-import { measureTilt } from '../../image/tilt.ts';
-import type { RgbImage } from '../../image/types.ts';
+import { beforeTurn, quarterTurned } from '../../image/quarter-turn.ts';
+import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
+import { measureTilt, type Tilt } from '../../image/tilt.ts';
+import type { PixelImage, RgbImage } from '../../image/types.ts';
 import type { RunPicture } from '../state.ts';
 
-/** Sets a photographed chart upright: cells can only be cut along lines that run level. Screenshots stay untouched. */
-export function straighten(image: RgbImage, file: Uint8Array): RunPicture {
+/** How a photographed chart leans; null for screenshots and other charts that stand straight. */
+export function findTilt(image: PixelImage): Tilt | null {
   const tilt = measureTilt(image);
-  return isTilted(tilt, image)
-    ? { ...image, file, tilt, rgb: turn(image, tilt).rgb }
-    : { ...image, file, tilt: null };
+  return isTilted(tilt, image) ? tilt : null;
+}
+
+/** Sets a photographed chart upright: cells can only be cut along lines that run level. */
+export const straightened = (image: RgbImage, tilt: Tilt): Pick<RunPicture, 'rgb' | 'taken'> => ({
+  rgb: straighten(image, tilt).rgb,
+  taken: { w: image.w, h: image.h, at: toTaken(tilt, image) },
+});
+
+/** Turns a picture clockwise: a phone held flat over a sheet doesn't know which way is up. */
+export function turned(picture: RunPicture, quarters: number): RunPicture {
+  const { w, h, taken } = picture;
+  const before = beforeTurn(w, h, quarters);
+  return {
+    ...picture,
+    ...quarterTurned(picture, quarters),
+    taken: taken ? { ...taken, at: (x, y) => taken.at(...before(x, y)) } : { w, h, at: before },
+  };
 }

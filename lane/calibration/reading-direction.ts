@@ -1,0 +1,52 @@
+import { cropCell, isBlank } from '../cells/crop.ts';
+import { readMargin } from '../cells/logits.ts';
+import { blankProbability, scoreCells } from '../cells/model.ts';
+import { CELL } from '../cells/patch.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import { quarterTurned } from '../image/quarter-turn.ts';
+import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+
+const SAMPLE = 48;
+/** Cells looked at for so many that hold print. */
+const LOOKS = 400;
+const GOLDEN = (Math.sqrt(5) - 1) / 2;
+/** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
+const CLEAREST = 0.8;
+/** Codes that stand upright are read with a lead beyond this, all others with less. */
+const UPRIGHT = 5.5;
+
+/** By how many quarters a picture has to be turned clockwise for its codes to stand upright; 0 when none are found. */
+export async function quartersToUpright(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<number> {
+  const cells = printedCells(image, loc);
+  if (cells.length < SAMPLE / 4) return 0;
+  const leads: number[] = [];
+  for (let quarters = 0; quarters < 4; quarters++) {
+    const turned = cells.map((rgb) => quarterTurned({ rgb, w: CELL, h: CELL }, quarters).rgb);
+    leads.push(await readingLead(model, turned));
+    if (leads[0] > UPRIGHT) return 0;
+  }
+  const best = leads.indexOf(Math.max(...leads));
+  return leads[best] > Math.max(UPRIGHT, 2 * leads[0]) ? best : 0;
+}
+
+function printedCells(image: PixelImage, loc: GridGeometry): CellPatch[] {
+  const printed: CellPatch[] = [];
+  for (let look = 0; look < LOOKS && printed.length < SAMPLE; look++) {
+    const cell = cropCell(image, loc, Math.floor(((look * GOLDEN) % 1) * loc.cols * loc.rows));
+    if (!isBlank(cell)) printed.push(cell);
+  }
+  return printed;
+}
+
+/** By how much the best code leads in the clearest cells. */
+async function readingLead(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {
+  const scores = await scoreCells(model, cells, CELL);
+  const leads = cells.map((_, i) =>
+    (blankProbability(scores, i) ?? 0) < 0.5 ? readMargin(scores.letter, scores.num, i) : 0,
+  );
+  return leads.sort((a, b) => a - b)[Math.floor(CLEAREST * leads.length)];
+}
