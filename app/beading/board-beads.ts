@@ -1,8 +1,10 @@
 import { hexToRgb } from '../../lane/colour/lab.ts';
-import { luma } from '../pattern/colour.ts';
+import { isBright } from '../pattern/colour.ts';
+import { fillDisc, ROUND } from '../pattern/round-bead.ts';
+import { clamp } from '../shell/clamp.ts';
 import { type Area, overlap, PAD, RULER } from './board-geometry.ts';
-import type { BeadingGuide } from './session.ts';
 import { drawingCanvas, MovingLayer, SpriteSheet } from './sprites.ts';
+import type { BeadingGuide } from './types.ts';
 
 type Context = CanvasRenderingContext2D;
 
@@ -18,7 +20,6 @@ export const GROUND = '#17171a';
 const BOARD = '#fdfdfd';
 const PEG = 'peg';
 const PEG_COLOR = '#dfe3df';
-const HOLE = 'rgba(27,43,36,0.26)';
 const EDGE = 'rgba(27,43,36,0.25)';
 /** Around lit beads that are nearly white. They would be lost among the dimmed ones. */
 const PALE_EDGE = 'rgba(27,43,36,0.7)';
@@ -34,13 +35,8 @@ const SMALLEST_BEAD = 2.5;
 /** The lit version of a colour. */
 function vivid(hex: string): string {
   const channels = hexToRgb(hex).map((value) => Math.round((value - 128) * 1.3 + 128));
-  return `#${channels.map((value) => Math.min(Math.max(value, 0), 255).toString(16).padStart(2, '0')).join('')}`;
+  return `#${channels.map((value) => clamp(value, 0, 255).toString(16).padStart(2, '0')).join('')}`;
 }
-
-export const DARK_INK = '#1f2328';
-
-/** The colour of text that reads on a bead. */
-export const inkOn = (hex: string): string => (luma(...hexToRgb(hex)) > 150 ? DARK_INK : '#ffffff');
 
 /**
  * Where the board's cells lie on the surface, in whole device pixels: they keep their distances while the board moves,
@@ -125,7 +121,7 @@ export class BeadLayer {
     const of = [bd.hexGrid, bd.mirrored, bd.currentHex, outlined, squares];
     if (this.picture?.of.every((value, at) => value === of[at])) return this.picture.canvas;
     const span = bd.board + 2 * PAD;
-    const side = Math.min(Math.max(Math.floor(2000 / span), 4), 12);
+    const side = clamp(Math.floor(2000 / span), 4, 12);
     const context = drawingCanvas(span * side, span * side);
     context.fillStyle = BOARD;
     context.fillRect(0, 0, span * side, span * side);
@@ -182,7 +178,7 @@ function drawCells(
 ): void {
   sprites.prepare(JSON.stringify(style), side, new Set(keys), (sheet, key) => {
     if (key !== PEG) paintBead(sheet, key, side, style);
-    else if (!style.squares) paintDisc(sheet, side, 0.36, PEG_COLOR);
+    else if (!style.squares) fillDisc(sheet, side, ROUND.peg, PEG_COLOR);
   });
   keys.forEach((key, at) => {
     sprites.draw(context, key, left(columns[at]), top(rows[at]));
@@ -200,23 +196,15 @@ function paintBead(context: Context, hex: string, side: number, style: BeadStyle
     return;
   }
   const rim = lit && style.outlined;
-  if (rim) paintDisc(context, side, 1, '#ffffff');
-  const width = rim ? 0.9 : 0.97;
+  if (rim) fillDisc(context, side, 1, '#ffffff');
+  const width = rim ? 0.9 : ROUND.bead;
   // White beads would be lost on the board.
-  const pale = lit && luma(...hexToRgb(color)) > PALE_FROM;
-  if (!dimmed) paintDisc(context, side, width, pale ? PALE_EDGE : EDGE);
-  paintDisc(context, side, dimmed ? width : width - 0.08, color);
+  const pale = lit && isBright(color, PALE_FROM);
+  if (!dimmed) fillDisc(context, side, width, pale ? PALE_EDGE : EDGE);
+  fillDisc(context, side, dimmed ? width : width - 0.08, color);
   context.globalAlpha = 1;
   if (dimmed ? style.written.dimmed : style.written.lit) return;
   // Through a dimmed bead the board shows.
   if (dimmed) context.globalCompositeOperation = 'destination-out';
-  paintDisc(context, side, 0.33, dimmed ? '#000000' : HOLE);
-}
-
-/** `width` is a share of the cell. */
-function paintDisc(context: Context, side: number, width: number, color: string): void {
-  context.fillStyle = color;
-  context.beginPath();
-  context.arc(side / 2, side / 2, (side * width) / 2, 0, 7);
-  context.fill();
+  fillDisc(context, side, ROUND.hole, dimmed ? '#000000' : ROUND.holeColor);
 }

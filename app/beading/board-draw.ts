@@ -1,8 +1,9 @@
+import { clamp } from '../shell/clamp.ts';
 import { BeadLayer, cellRaster, GROUND, isCrowded, type Surface } from './board-beads.ts';
 import { type Area, blocksOf, boxArea, PAD, RULER, rulerStep, visibleBounds } from './board-geometry.ts';
 import { LabelLayer, whatIsWritten } from './board-labels.ts';
-import type { BeadingGuide, DraggedBox } from './session.ts';
 import { SpriteSheet } from './sprites.ts';
+import type { BeadingGuide, DraggedBox } from './types.ts';
 
 type Context = CanvasRenderingContext2D;
 
@@ -17,8 +18,6 @@ const PICKED = '#FF4D6D';
 
 /** Layout pixels a cell from which a tick can be seen. */
 const TICKS_FROM = 8;
-
-const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
 /** Draws the guide's board with all that lies on it. `zooming` leaves out what takes too long for a frame. */
 export class BoardPainter {

@@ -1,5 +1,7 @@
-import type { AnchorPos } from '../canvas/beading-run.ts';
-import type { BeadingGuide, Cell, DraggedBox } from './session.ts';
+import type { Cell } from '../pattern/types.ts';
+import { clamp } from '../shell/clamp.ts';
+import type { Point } from '../shell/homography.ts';
+import type { BeadingGuide, DraggedBox } from './types.ts';
 
 /** Empty cells drawn around the board. */
 export const PAD = 1;
@@ -13,21 +15,6 @@ export interface Area {
   y0: number;
   x1: number;
   y1: number;
-}
-
-/** Where the pattern's first cell lies; the first peg is (1, 1). A pattern larger than the board hangs over its edges. */
-export function placePattern(cols: number, rows: number, board: number, anchor: AnchorPos): Cell {
-  const centre = (side: number) => PAD + Math.floor((board - side) / 2);
-  switch (anchor) {
-    case 'tl':
-      return [PAD, PAD];
-    case 'tc':
-      return [centre(cols), PAD];
-    case 'tr':
-      return [PAD + board - cols, PAD];
-    default:
-      return [centre(cols), centre(rows)];
-  }
 }
 
 /** The whole board, centred, with a little air around it. */
@@ -48,20 +35,20 @@ export function visibleBounds(bd: BeadingGuide, width: number, height: number): 
 }
 
 /** The pattern's cell under a point of the screen; null outside the pattern. */
-export function cellUnder(bd: BeadingGuide, sx: number, sy: number): Cell | null {
-  const [x, y] = cellAt(bd, sx, sy);
+export function cellUnder(bd: BeadingGuide, point: Point): Cell | null {
+  const [x, y] = cellAt(bd, point);
   return x >= 0 && x < bd.cols && y >= 0 && y < bd.rows ? [x, y] : null;
 }
 
 /** The pattern's cell nearest to a point of the screen. */
-export function nearestCell(bd: BeadingGuide, sx: number, sy: number): Cell {
-  const [x, y] = cellAt(bd, sx, sy);
-  return [Math.min(Math.max(x, 0), bd.cols - 1), Math.min(Math.max(y, 0), bd.rows - 1)];
+export function nearestCell(bd: BeadingGuide, point: Point): Cell {
+  const [x, y] = cellAt(bd, point);
+  return [clamp(x, 0, bd.cols - 1), clamp(y, 0, bd.rows - 1)];
 }
 
-const cellAt = (bd: BeadingGuide, sx: number, sy: number): Cell => [
-  Math.floor((sx - bd.panX) / bd.scale - bd.ox),
-  Math.floor((sy - bd.panY) / bd.scale - bd.oy),
+const cellAt = (bd: BeadingGuide, { x, y }: Point): Cell => [
+  Math.floor((x - bd.panX) / bd.scale - bd.ox),
+  Math.floor((y - bd.panY) / bd.scale - bd.oy),
 ];
 
 /** The pattern's blocks in the order in which they are beaded; a block's place in it is its number. */

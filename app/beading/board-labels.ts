@@ -1,7 +1,9 @@
-import { cellRaster, DARK_INK, inkOn, type Surface, type Written } from './board-beads.ts';
+import { DARK_INK, inkOn } from '../pattern/colour.ts';
+import { clamp } from '../shell/clamp.ts';
+import { cellRaster, type Surface, type Written } from './board-beads.ts';
 import { type Area, countBeads, overlap } from './board-geometry.ts';
-import type { BeadingGuide } from './session.ts';
 import { MovingLayer, SpriteSheet } from './sprites.ts';
+import type { BeadingGuide } from './types.ts';
 
 /** Layout pixels a cell from which its text can be read. */
 const CODES_FROM = 14;
@@ -82,8 +84,8 @@ function paintLabel(context: CanvasRenderingContext2D, key: string, side: number
   const cell = side / ratio;
   const font =
     kind === 'code'
-      ? { weight: 600, size: Math.min(Math.max(0.36 * cell, 8), 16) }
-      : { weight: 700, size: Math.min(Math.max(0.5 * cell, 9), 20) };
+      ? { weight: 600, size: clamp(0.36 * cell, 8, 16) }
+      : { weight: 700, size: clamp(0.5 * cell, 9, 20) };
   context.font = `${font.weight} ${font.size * ratio}px sans-serif`;
   context.textAlign = 'center';
   context.textBaseline = 'middle';

@@ -1,4 +1,4 @@
-import type { BeadingGuide } from './session.ts';
+import type { BeadingGuide } from './types.ts';
 
 type Timer = BeadingGuide['timer'];
 

@@ -1,5 +1,5 @@
 import { timerSeconds } from './clock.ts';
-import type { BeadingGuide } from './session.ts';
+import type { BeadingGuide } from './types.ts';
 
 /** How many beads there are, how many lie in colours marked done, and that as a percentage. */
 export function colorProgress({ list, done }: BeadingGuide) {

@@ -1,3 +1,6 @@
+import type { Cell } from '../pattern/types.ts';
+import { clamp } from '../shell/clamp.ts';
+import type { Point } from '../shell/homography.ts';
 import { boardCanvas, renderBoard } from './board.ts';
 import {
   type Area,
@@ -11,7 +14,7 @@ import {
   visibleBounds,
 } from './board-geometry.ts';
 import { toggle } from './flow.ts';
-import { type Cell, guideState } from './session.ts';
+import { guideState } from './session.ts';
 
 /** A finger that strays further or stays longer does not tap. */
 const TAP_REACH = 10;
@@ -20,20 +23,20 @@ const TAP_MS = 600;
 /** The present gesture, in layout pixels from the board's corner. */
 const touch = {
   fingers: 0,
-  start: [0, 0] as Cell,
-  last: [0, 0] as Cell,
+  start: { x: 0, y: 0 },
+  last: { x: 0, y: 0 },
   moved: false,
   /** By the event's own time: a busy phone hears of a short tap late. */
   startedAt: 0,
   /** Of two fingers. */
   distance: 0,
-  middle: [0, 0] as Cell,
+  middle: { x: 0, y: 0 },
 };
 
 /** The fingers on the board; a thumb that rests on a bar beside it doesn't count. */
-function points(event: TouchEvent): Cell[] {
+function points(event: TouchEvent): Point[] {
   const { left, top } = boardCanvas().getBoundingClientRect();
-  return [...event.targetTouches].map(({ clientX, clientY }) => [clientX - left, clientY - top]);
+  return [...event.targetTouches].map(({ clientX, clientY }) => ({ x: clientX - left, y: clientY - top }));
 }
 
 function touchStart(event: TouchEvent): void {
@@ -51,7 +54,7 @@ function touchStart(event: TouchEvent): void {
     moved: false,
     startedAt: event.timeStamp,
   });
-  const cell = guideState.mark.mode === 'box' && cellUnder(guideState, ...fingers[0]);
+  const cell = guideState.mark.mode === 'box' && cellUnder(guideState, fingers[0]);
   guideState.box = cell ? { x0: cell[0], y0: cell[1], x1: cell[0], y1: cell[1] } : null;
 }
 
@@ -61,38 +64,38 @@ function touchMove(event: TouchEvent): void {
   else if (touch.fingers === 1 && fingers.length === 1) drag(fingers[0]);
 }
 
-function holdPinch([[ax, ay], [bx, by]]: Cell[]): void {
-  touch.distance = Math.hypot(bx - ax, by - ay);
-  touch.middle = [(ax + bx) / 2, (ay + by) / 2];
+function holdPinch([one, other]: Point[]): void {
+  touch.distance = Math.hypot(other.x - one.x, other.y - one.y);
+  touch.middle = { x: (one.x + other.x) / 2, y: (one.y + other.y) / 2 };
 }
 
 /** Zooms about the middle of the fingers, and follows it. */
-function pinch(fingers: Cell[]): void {
+function pinch(fingers: Point[]): void {
   const { distance, middle } = touch;
   holdPinch(fingers);
   if (!distance) return;
   const wanted = (guideState.scale * touch.distance) / distance;
-  const scale = Math.min(Math.max(wanted, 0.3 * guideState.fitScale), 16 * guideState.fitScale);
+  const scale = clamp(wanted, 0.3 * guideState.fitScale, 16 * guideState.fitScale);
   const growth = scale / guideState.scale;
   const moved = (pan: number, to: number, from: number) => to - (to - pan) * growth + (to - from);
-  guideState.panX = moved(guideState.panX, touch.middle[0], middle[0]);
-  guideState.panY = moved(guideState.panY, touch.middle[1], middle[1]);
+  guideState.panX = moved(guideState.panX, touch.middle.x, middle.x);
+  guideState.panY = moved(guideState.panY, touch.middle.y, middle.y);
   guideState.scale = scale;
   renderBoard(true);
 }
 
-function drag([x, y]: Cell): void {
-  if (Math.abs(x - touch.start[0]) + Math.abs(y - touch.start[1]) > TAP_REACH) touch.moved = true;
+function drag(finger: Point): void {
+  if (Math.abs(finger.x - touch.start.x) + Math.abs(finger.y - touch.start.y) > TAP_REACH) touch.moved = true;
   if (guideState.box) {
-    [guideState.box.x1, guideState.box.y1] = nearestCell(guideState, x, y);
+    [guideState.box.x1, guideState.box.y1] = nearestCell(guideState, finger);
     renderBoard();
     return;
   }
   // Fingers tremble: the board would creep away under hundreds of taps.
   if (!touch.moved || guideState.locked) return;
-  guideState.panX += x - touch.last[0];
-  guideState.panY += y - touch.last[1];
-  touch.last = [x, y];
+  guideState.panX += finger.x - touch.last.x;
+  guideState.panY += finger.y - touch.last.y;
+  touch.last = finger;
   renderBoard();
 }
 
@@ -107,7 +110,7 @@ function touchEnd(event: TouchEvent): void {
   } else {
     if (touch.fingers === 1) {
       if (guideState.box) commitBox();
-      else if (!touch.moved && event.timeStamp - touch.startedAt < TAP_MS) tapBoard(...touch.start);
+      else if (!touch.moved && event.timeStamp - touch.startedAt < TAP_MS) tapBoard(touch.start);
     }
     touch.fingers = 0;
   }
@@ -120,8 +123,8 @@ function touchCancel(): void {
   renderBoard();
 }
 
-function tapBoard(sx: number, sy: number): void {
-  const cell = cellUnder(guideState, sx, sy);
+function tapBoard(finger: Point): void {
+  const cell = cellUnder(guideState, finger);
   if (guideState.mark.mode !== 'off') {
     if (cell) markCell(cell);
   } else if (guideState.block.on) {

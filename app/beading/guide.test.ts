@@ -1,15 +1,7 @@
 import { expect, test } from 'vitest';
-import type { AnchorPos } from '../canvas/beading-run.ts';
+import { type AnchorPos, placeOnBoard } from '../pattern/beading.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
-import {
-  activeBounds,
-  blocksOf,
-  countBeads,
-  fitView,
-  mirrorGeometry,
-  placePattern,
-  rulerStep,
-} from './board-geometry.ts';
+import { activeBounds, blocksOf, countBeads, fitView, mirrorGeometry, rulerStep } from './board-geometry.ts';
 import { formatTime } from './clock.ts';
 import { finishColor, moveColor } from './flow.ts';
 import { applyProgress, collectProgress, createGuide, createSession } from './session.ts';
@@ -34,13 +26,13 @@ function guideOn(...rows: string[]) {
 const emptyGuide = (width: number, height: number) => guideOn(...Array(height).fill('.'.repeat(width)));
 
 test.each<[cols: number, rows: number, board: number, anchor: AnchorPos, place: number[]]>([
-  [50, 40, 104, 'mid', [28, 33]],
-  [50, 40, 104, 'tc', [28, 1]],
-  [50, 40, 104, 'tr', [55, 1]],
-  [50, 40, 104, 'tl', [1, 1]],
-  [61, 52, 52, 'mid', [-4, 1]],
+  [50, 40, 104, 'mid', [27, 32]],
+  [50, 40, 104, 'tc', [27, 0]],
+  [50, 40, 104, 'tr', [54, 0]],
+  [50, 40, 104, 'tl', [0, 0]],
+  [61, 52, 52, 'mid', [-5, 0]],
 ])('%i × %i on %i pegs lies at %s', (cols, rows, board, anchor, place) => {
-  expect(placePattern(cols, rows, board, anchor)).toEqual(place);
+  expect(placeOnBoard(cols, rows, board, anchor)).toEqual(place);
 });
 
 test('the board fits the screen with a little air, and rulers keep their labels apart', () => {

@@ -1,5 +1,6 @@
-import { type BeadingOptions, beadingRun, leaveBeading } from '../canvas/beading-run.ts';
+import { beadingRun, leaveBeading } from '../canvas/beading-run.ts';
 import { editor, getCurrentPixelData } from '../canvas/state.ts';
+import type { BeadingOptions } from '../pattern/beading.ts';
 import { onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { clamp } from '../shell/clamp.ts';
 import { readRecord, writeRecord } from '../shell/storage.ts';
 
 const SETTINGS_KEY = 'bd_settings';
@@ -16,7 +17,7 @@ const onUnlessFalse = v.pipe(
 const wholeNumber = (most: number) =>
   v.pipe(
     stored,
-    v.transform((value) => Math.min(Math.max(Number.parseInt(String(value), 10) || 20, 1), most)),
+    v.transform((value) => clamp(Number.parseInt(String(value), 10) || 20, 1, most)),
   );
 
 const settings = v.object({

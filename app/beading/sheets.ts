@@ -7,10 +7,11 @@ import { showClock, updateBars } from './bars.ts';
 import { fitBoard, renderBoard } from './board.ts';
 import { colorProgress, moveColor, restartGuide, toggle } from './flow.ts';
 import { saveProgress } from './save.ts';
-import { type BeadingGuide, guideState } from './session.ts';
+import { guideState } from './session.ts';
 import { openSettings } from './settings-page.ts';
 import { showSummary } from './summary.ts';
 import { blockSheet, guideLinesSheet, markSheet, type SheetActions } from './tool-sheets.ts';
+import type { BeadingGuide } from './types.ts';
 
 const SHEETS = {
   bdSheetB1: colorSheet,

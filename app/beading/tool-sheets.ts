@@ -3,7 +3,7 @@ import { dots, switchRow } from '../shell/controls.ts';
 import { blocksOf } from './board-geometry.ts';
 import { toggle } from './flow.ts';
 import { numberRow } from './number-row.ts';
-import type { BeadingGuide, MarkMode } from './session.ts';
+import type { BeadingGuide, MarkMode } from './types.ts';
 
 export interface SheetActions {
   /** Changes the guide and shows it changed. */

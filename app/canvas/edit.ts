@@ -1,9 +1,8 @@
 import { paintCell } from '../pattern/draw-pattern.ts';
 import { setCell } from '../pattern/edit.ts';
-import type { Bead, PixelData } from '../pattern/types.ts';
+import type { Bead, Cell, PixelData } from '../pattern/types.ts';
 import { patternCanvas, showRecolouring, updateStats } from './canvas.ts';
 import { editor } from './state.ts';
-import type { Cell } from './strokes.ts';
 import { saveSnapshot } from './undo.ts';
 
 /**
@@ -27,7 +26,7 @@ export const beginStroke = saveSnapshot;
 export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
-  for (const { x, y } of cells) {
+  for (const [x, y] of cells) {
     if (setCell(pattern, x, y, bead)) paintCell(patternCanvas(), pattern, x, y, bead?.hex ?? '#ffffff');
   }
   updateStats();

@@ -30,6 +30,14 @@ export interface FlatPicture {
   selected: number | null;
 }
 
+/** What is kept of a drawing: how it was drawn, of which photo, and its picture as it was saved. */
+export interface SavedLook {
+  look: FilterKind;
+  photo: Picture | FilterPicture | null;
+  colours: readonly string[];
+  picture: Picture;
+}
+
 export const FOUR_COLORS = ['#2B2B2B', '#5566A8', '#C84545', '#FFFFFF'] as const;
 
 /** What the canvas holds, shared by all screens that work on it. */

@@ -1,9 +1,5 @@
+import type { Cell } from '../pattern/types.ts';
 import { editor } from './state.ts';
-
-export interface Cell {
-  x: number;
-  y: number;
-}
 
 /** The cell under a point of the screen; `canvas` shows the whole pattern, in the middle of its box and at any size. */
 function getGridCellFromEvent(canvas: HTMLCanvasElement, { clientX, clientY }: PointerEvent): Cell | null {
@@ -14,7 +10,7 @@ function getGridCellFromEvent(canvas: HTMLCanvasElement, { clientX, clientY }: P
     Math.floor((offset / (canvasSide * scale) + 0.5) * cells);
   const x = cellAt(clientX - box.left - box.width / 2, canvas.width, cols);
   const y = cellAt(clientY - box.top - box.height / 2, canvas.height, rows);
-  return x >= 0 && x < cols && y >= 0 && y < rows ? { x, y } : null;
+  return x >= 0 && x < cols && y >= 0 && y < rows ? [x, y] : null;
 }
 
 /** Someone who takes the finger's way over the current pattern. */
@@ -62,13 +58,13 @@ export function followStrokes(canvas: HTMLCanvasElement, taker: StrokeTaker): vo
   canvas.addEventListener('pointercancel', end);
 }
 
-const isSame = (one: Cell, other: Cell): boolean => one.x === other.x && one.y === other.y;
+const isSame = (one: Cell, other: Cell): boolean => one[0] === other[0] && one[1] === other[1];
 
 /** The cells on the straight way from one cell to another, the first left out: a quick finger skips many. */
-export function cellsBetween(from: Cell, to: Cell): Cell[] {
-  const steps = Math.max(Math.abs(to.x - from.x), Math.abs(to.y - from.y));
-  return Array.from({ length: steps }, (_, step) => ({
-    x: Math.round(from.x + ((to.x - from.x) * (step + 1)) / steps),
-    y: Math.round(from.y + ((to.y - from.y) * (step + 1)) / steps),
-  }));
+export function cellsBetween([fromX, fromY]: Cell, [toX, toY]: Cell): Cell[] {
+  const steps = Math.max(Math.abs(toX - fromX), Math.abs(toY - fromY));
+  return Array.from({ length: steps }, (_, step) => [
+    Math.round(fromX + ((toX - fromX) * (step + 1)) / steps),
+    Math.round(fromY + ((toY - fromY) * (step + 1)) / steps),
+  ]);
 }

@@ -1,4 +1,4 @@
-import { CREATIVE_PAGES, fullscreen } from '../fullscreen/state.ts';
+import { CREATIVE_PAGES, fullscreen } from '../canvas/fullscreen.ts';
 import { setBodyState } from '../shell/body-state.ts';
 import { closeLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';

@@ -1,4 +1,5 @@
-import { type BeadingProgress, type BeadingSession, beadingRun } from '../canvas/beading-run.ts';
+import { beadingRun } from '../canvas/beading-run.ts';
+import type { BeadingProgress, BeadingSession } from '../pattern/beading.ts';
 import { drawBeads, strokeGrid } from '../pattern/draw-pattern.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { myToast } from '../shell/feedback.ts';

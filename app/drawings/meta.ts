@@ -1,6 +1,6 @@
 import * as v from 'valibot';
-import type { AnchorPos, BeadingProgress } from '../canvas/beading-run.ts';
 import type { CalligraphySheet, FilterKind, FilterPicture } from '../canvas/state.ts';
+import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
 
 export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';

@@ -1,6 +1,6 @@
 import './editor.css';
 import { startColours } from './colours.ts';
-import { startConversion } from './convert.ts';
+import { startConversionSettings } from './conversion-settings.ts';
 import { startTools } from './tools.ts';
 
-export const EDITOR = [startColours, startTools, startConversion];
+export const EDITOR = [startColours, startTools, startConversionSettings];

@@ -1,6 +1,6 @@
+import { drawPhoto } from '../canvas/convert.measure.ts';
+import { processImage } from '../canvas/convert.ts';
 import { byId } from '../shell/dom.ts';
-import { drawPhoto } from './convert.measure.ts';
-import { processImage } from './convert.ts';
 
 /** A stroke over a pattern of 240 × 240 cells and its undo; times include the layout of the page. */
 export async function measure() {

@@ -2,10 +2,10 @@ import { patternCanvas } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
 import { beginStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
-import { type Cell, followStrokes } from '../canvas/strokes.ts';
+import { followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
 import { saveDrawing } from '../drawings/store.ts';
-import type { Bead } from '../pattern/types.ts';
+import type { Bead, Cell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 
 type Tool = 'eraser' | 'brush' | 'eyedropper';
@@ -57,10 +57,10 @@ function useToolOn(cells: Cell[]): void {
 }
 
 /** The brush recolours beads; empty slots stay empty. */
-const hasBead = ({ x, y }: Cell): boolean => !!editor.currentPixelData?.pixelColors[y][x];
+const hasBead = ([x, y]: Cell): boolean => !!editor.currentPixelData?.pixelColors[y][x];
 
 /** The picked colour goes to the brush, with which the rest of the stroke paints. */
-function eyedropPixel({ x, y }: Cell): void {
+function eyedropPixel([x, y]: Cell): void {
   const bead = editor.currentPixelData?.pixelColors[y][x];
   if (bead) useReplaceColor(bead);
 }

@@ -1,13 +1,10 @@
 import { html, render } from 'lit-html';
-import { openColorPicker } from '../canvas/colour-picker.ts';
+import { colourRow } from '../canvas/colour-row.ts';
 import { openMergeDialog } from '../canvas/merge-dialog.ts';
-import { mergeColors } from '../canvas/recolour.ts';
 import { editor } from '../canvas/state.ts';
-import { toggleHighlight } from '../editor/colours.ts';
 import { byCount } from '../pattern/counts.ts';
-import type { ColorEntry } from '../pattern/types.ts';
 import { inBodyState } from '../shell/body-state.ts';
-import { beadColor, byId, onPress } from '../shell/dom.ts';
+import { byId, onPress } from '../shell/dom.ts';
 
 /** Refills the list of beads beside the full-screen picture. */
 export function updatePerlerColorPanel(): void {
@@ -16,15 +13,12 @@ export function updatePerlerColorPanel(): void {
   render(colours.length ? colours.map(row) : nothing, byId('perlerColorList', HTMLElement));
 }
 
-const row = ({ name, hex, count }: ColorEntry) => html`
-  <li class=${hex === editor.highlightedColor ? 'row on active' : 'row'}>
-    <button class="colour" @click=${() => toggleHighlight(hex)}>
-      <span class="bead" style=${beadColor(hex)}></span>
-      <span><b>${name}</b><small class="num">${count}粒</small></span>
-    </button>
-    <button title="合并到最接近的颜色" @click=${() => mergeColors(hex)}><i class="ico ico-merge">🔀</i></button>
-    <button title="替换颜色" @click=${() => openColorPicker(hex)}><i class="ico ico-replace">↻</i></button>
-  </li>`;
+const row = colourRow({
+  text: ({ name, count }) => html`<span><b>${name}</b><small class="num">${count}粒</small></span>`,
+  button: '',
+  merge: html`<i class="ico ico-merge" title="合并到最接近的颜色">🔀</i>`,
+  replace: html`<i class="ico ico-replace" title="替换颜色">↻</i>`,
+});
 
 export function startBeadList(): void {
   document.addEventListener('gridColorsChanged', () => {

@@ -4,7 +4,7 @@ import { inPage, openApp } from '../shell/testing.ts';
 const app = await openApp('fullscreen');
 const { document } = app;
 const { find, press, load, openPhoto } = inPage(app);
-const { fullscreen } = await load<typeof import('./state.ts')>('/app/fullscreen/state.ts');
+const { fullscreen } = await load<typeof import('../canvas/fullscreen.ts')>('/app/canvas/fullscreen.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 
 /** The state of every element that has one. */

@@ -1,11 +1,11 @@
 import { exitPixelMode, patternCanvas } from '../canvas/canvas.ts';
+import { CREATIVE_PAGES, fullscreen, resetPerlerView } from '../canvas/fullscreen.ts';
 import { editor } from '../canvas/state.ts';
 import { setBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { setHidden } from './panels.ts';
-import { CREATIVE_PAGES, fullscreen, resetPerlerView } from './state.ts';
 
 /** Leaves the full screen for the place it was entered from: the editor, or a creative page. */
 export function exitPerlerMode(): void {

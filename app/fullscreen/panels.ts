@@ -1,6 +1,6 @@
+import { showsFilterPicture, showsSheet } from '../canvas/fullscreen.ts';
 import { byId, findById } from '../shell/dom.ts';
 import { updatePerlerColorPanel } from './bead-list.ts';
-import { showsFilterPicture, showsSheet } from './state.ts';
 
 const hideButton = (): HTMLElement => byId('perlerHideBtn', HTMLElement);
 

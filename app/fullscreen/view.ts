@@ -1,13 +1,14 @@
 import { patternCanvas } from '../canvas/canvas.ts';
+import { fullscreen, resetPerlerView, showsFilterPicture, showsSheet } from '../canvas/fullscreen.ts';
 import { saveDrawing } from '../drawings/store.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
+import { clamp } from '../shell/clamp.ts';
 import { byId, onPress, onSinglePress } from '../shell/dom.ts';
 import { openLayer } from '../shell/layers.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { fitPicture } from './fit.ts';
 import { choosePerlerPanels } from './panels.ts';
-import { fullscreen, resetPerlerView, showsFilterPicture, showsSheet } from './state.ts';
 
 /** Shows the canvas full screen, also from a page that had put the editor away. */
 export function enterPerlerFullscreen(): void {
@@ -108,7 +109,7 @@ function bindPinch(screen: HTMLElement): void {
       if (!isPinch(event)) return;
       event.preventDefault();
       const scale = (startScale * distance(event)) / startDistance;
-      fullscreen.perlerScale = Math.min(LARGEST_SCALE, Math.max(SMALLEST_SCALE, scale));
+      fullscreen.perlerScale = clamp(scale, SMALLEST_SCALE, LARGEST_SCALE);
       applyTransform();
     },
     { passive: false },

@@ -1,6 +1,6 @@
+import { processImage } from '../canvas/convert.ts';
+import { processPixelImage } from '../canvas/pixel-import.ts';
 import { editor } from '../canvas/state.ts';
-import { processImage } from '../editor/convert.ts';
-import { processPixelImage } from '../editor/pixel-import.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';

@@ -82,4 +82,10 @@ export function luma(red: number, green: number, blue: number): number {
 }
 
 /** Whether dark marks read better on a colour than light ones. */
-export const isBright = (hex: string): boolean => luma(...hexToRgb(hex)) > 150;
+export const isBright = (hex: string, from = 150): boolean => luma(...hexToRgb(hex)) > from;
+
+export const DARK_INK = '#1f2328';
+
+/** The colour of print that reads on a bead. */
+export const inkOn = (hex: string, brightFrom?: number): string =>
+  isBright(hex, brightFrom) ? DARK_INK : '#ffffff';

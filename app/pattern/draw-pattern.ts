@@ -1,5 +1,7 @@
+import { clamp } from '../shell/clamp.ts';
 import { readableCanvas } from '../shell/picture.ts';
 import { isBright } from './colour.ts';
+import { fillDisc, ROUND } from './round-bead.ts';
 import type { PixelData, SampledColor } from './types.ts';
 
 /** A pattern read from a pixel picture is drawn over that picture, in the picture's own pixels. */
@@ -70,26 +72,16 @@ function boardTile(side: number): CanvasRenderingContext2D {
 function beadTile(side: number): HTMLCanvasElement {
   const tile = boardTile(side);
   tile.globalCompositeOperation = 'destination-out';
-  fillDisc(tile, 0.97);
+  fillDisc(tile, side, ROUND.bead, '#000000');
   tile.globalCompositeOperation = 'source-over';
-  tile.fillStyle = 'rgba(27,43,36,0.26)';
-  fillDisc(tile, 0.33);
+  fillDisc(tile, side, ROUND.hole, ROUND.holeColor);
   return tile.canvas;
 }
 
 function pegTile(side: number): HTMLCanvasElement {
   const tile = boardTile(side);
-  tile.fillStyle = '#d9e2d0';
-  fillDisc(tile, 0.36);
+  fillDisc(tile, side, ROUND.peg, '#d9e2d0');
   return tile.canvas;
-}
-
-/** A disc in the middle of a square canvas; `width` is a share of its side. */
-function fillDisc(context: CanvasRenderingContext2D, width: number): void {
-  const side = context.canvas.width;
-  context.beginPath();
-  context.arc(side / 2, side / 2, (side * width) / 2, 0, 7);
-  context.fill();
 }
 
 /** As a small picture of one pixel a cell, drawn enlarged: many times quicker than a square for each. */
@@ -195,7 +187,7 @@ function drawCodes(
   { pixelColors, cellSize }: PixelData,
   rawPixelColors: (SampledColor | null)[][],
 ): void {
-  const size = Math.max(8, Math.min(14, cellSize * 0.6));
+  const size = clamp(cellSize * 0.6, 8, 14);
   context.textAlign = 'center';
   context.textBaseline = 'middle';
   rawPixelColors.forEach((row, gy) => {

@@ -18,6 +18,9 @@ export interface ColorEntry extends Bead {
   count: number;
 }
 
+/** A place on a pattern or a board, column before row. What is measured in pixels is a `Point`. */
+export type Cell = readonly [x: number, y: number];
+
 /** Colours by hex, in the order in which they entered the pattern; that order breaks ties in lists and merges. */
 export type ColorMap = Map<string, ColorEntry>;
 

@@ -1,18 +1,16 @@
 import { html, render } from 'lit-html';
 import { beadingRun, startBeading } from '../canvas/beading-run.ts';
-import { openColorPicker } from '../canvas/colour-picker.ts';
+import { colourRow } from '../canvas/colour-row.ts';
+import { isConverting, processImage } from '../canvas/convert.ts';
 import { readThreshold } from '../canvas/merge-dialog.ts';
-import { mergeAllBelowThreshold, mergeColors } from '../canvas/recolour.ts';
+import { mergeAllBelowThreshold } from '../canvas/recolour.ts';
 import { resetPhotoSession } from '../canvas/reset.ts';
 import { editor } from '../canvas/state.ts';
 import { askFiles } from '../drawings/files.ts';
 import { loadSavedDrawings, saveDrawing } from '../drawings/store.ts';
-import { toggleHighlight } from '../editor/colours.ts';
-import { isConverting, processImage } from '../editor/convert.ts';
 import { beadTotal, byCount } from '../pattern/counts.ts';
-import type { ColorEntry } from '../pattern/types.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
-import { beadColor, byId, onPress } from '../shell/dom.ts';
+import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
@@ -71,21 +69,16 @@ function syncCounts(): void {
   show('phStatSize', pattern ? `${pattern.cols}×${pattern.rows}` : '—');
   const colours = pattern ? byCount(pattern.colorMap) : [];
   const nothing = html`<li class="soft none">生成像素稿后显示</li>`;
-  render(colours.length ? colours.map(colourRow) : nothing, byId('phColorList', HTMLElement));
+  render(colours.length ? colours.map(row) : nothing, byId('phColorList', HTMLElement));
 }
 
-function colourRow({ name, hex, count }: ColorEntry) {
-  const isOn = hex === editor.highlightedColor;
-  return html`
-    <li class=${isOn ? 'row on' : 'row'}>
-      <button class="colour" @click=${() => toggleHighlight(hex)}>
-        <span class="bead" style=${beadColor(hex)}></span><b>${name || hex}</b>
-        <span class="soft num">${count}粒</span>${isOn ? html`<span class="tag">高亮</span>` : ''}
-      </button>
-      <button class="btn quiet" @click=${() => mergeColors(hex)}>合并</button>
-      <button class="btn quiet" @click=${() => openColorPicker(hex)}>替换</button>
-    </li>`;
-}
+const row = colourRow({
+  text: ({ name, hex, count }, isOn) => html`
+    <b>${name || hex}</b><span class="soft num">${count}粒</span>${isOn ? html`<span class="tag">高亮</span>` : ''}`,
+  button: 'btn quiet',
+  merge: '合并',
+  replace: '替换',
+});
 
 function chooseImage(): void {
   phEditClose();

@@ -1,11 +1,11 @@
 import { pickColour } from '../canvas/colour-picker.ts';
 import { beginStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
-import { type Cell, followStrokes } from '../canvas/strokes.ts';
+import { followStrokes } from '../canvas/strokes.ts';
 import { canUndo, undo } from '../canvas/undo.ts';
 import { isBright } from '../pattern/colour.ts';
 import { byCount } from '../pattern/counts.ts';
-import type { Bead } from '../pattern/types.ts';
+import type { Bead, Cell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import { myToast } from '../shell/feedback.ts';
@@ -66,7 +66,7 @@ export function phEditClose(): void {
 const findColour = (hex: string): Bead | undefined =>
   editor.currentPixelData?.colorMap.get(hex) ?? editor.activePalette.find((colour) => colour.hex === hex);
 
-function pickFrom({ x, y }: Cell): void {
+function pickFrom([x, y]: Cell): void {
   const bead = editor.currentPixelData?.pixelColors[y][x];
   if (!bead) return;
   useColour(bead.hex);

@@ -1,4 +1,5 @@
-import { fullscreen } from '../fullscreen/state.ts';
+import { fullscreen } from '../canvas/fullscreen.ts';
+import { clamp } from '../shell/clamp.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { services } from '../shell/services.ts';
 import { savePan, syncKeystoneCornersWithPan } from './keystone/keystone.ts';
@@ -9,7 +10,7 @@ const REPEAT_MS = 60;
 const panStep = (windowWidth: number): number => Math.max(12, Math.round(windowWidth * 0.02));
 
 function panTo(x: number, y: number): void {
-  const within = (value: number, most: number) => Math.min(most, Math.max(-most, value));
+  const within = (value: number, most: number) => clamp(value, -most, most);
   const [panX, panY] = [within(x, innerWidth), within(y, innerHeight)];
   syncKeystoneCornersWithPan(panX - fullscreen.panX, panY - fullscreen.panY);
   Object.assign(fullscreen, { panX, panY });

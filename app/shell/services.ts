@@ -1,9 +1,9 @@
-import type { BeadingOptions, BeadingProgress } from '../canvas/beading-run.ts';
-import type { CalligraphySheet } from '../canvas/state.ts';
+import type { CalligraphySheet, SavedLook } from '../canvas/state.ts';
 import type { CommunityItem } from '../community/item.ts';
-import type { SavedLook } from '../creative/filters/load.ts';
+import type { BeadingOptions, BeadingProgress } from '../pattern/beading.ts';
 import type { Picture } from './picture.ts';
-import type { TabName } from './tabs/tabs.ts';
+
+export type TabName = 'home' | 'discover' | 'my';
 
 /**
  * What the app's areas offer each other. Each area fills in its part when it starts; callers write

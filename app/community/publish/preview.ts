@@ -1,11 +1,12 @@
 import { encodePicture } from '../../drawings/store.ts';
 import type { PixelData } from '../../pattern/types.ts';
+import { clamp } from '../../shell/clamp.ts';
 
 const WANTED_PX = 720;
 
 /** Canvas pixels a cell of a preview: as many as fit, within limits. */
 export const previewCell = (cols: number, rows: number): number =>
-  Math.min(16, Math.max(2, Math.floor(WANTED_PX / Math.max(cols, rows))));
+  clamp(Math.floor(WANTED_PX / Math.max(cols, rows)), 2, 16);
 
 /** The pattern in plain squares as a PNG address; empty when it can't be encoded. */
 export function previewOf({ pixelColors, cols, rows }: PixelData): string {

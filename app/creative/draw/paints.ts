@@ -1,5 +1,5 @@
 import { hexToRgb, type Rgb } from '../../../lane/colour/lab.ts';
-import { luma } from '../../pattern/colour.ts';
+import { isBright, luma } from '../../pattern/colour.ts';
 
 export interface Paint {
   name: string;
@@ -33,7 +33,7 @@ export const paintName = (table: readonly Paint[], hex: string): string | undefi
   table.find((paint) => paint.hex === hex.toUpperCase())?.name;
 
 /** Whether a name on this colour must be dark. */
-export const isLight = (hex: string): boolean => luma(...hexToRgb(hex)) > 140;
+export const isLight = (hex: string): boolean => isBright(hex, 140);
 
 interface Asked {
   rgb: Rgb;

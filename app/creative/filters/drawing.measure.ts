@@ -1,4 +1,4 @@
-import { drawPhoto } from '../../editor/convert.measure.ts';
+import { drawPhoto } from '../../canvas/convert.measure.ts';
 import { loadFilterPicture } from './load.ts';
 import { switchLook } from './look.ts';
 

@@ -1,6 +1,6 @@
 import { beginNewPicture, exitPixelMode, patternCanvas, showEditor } from '../../canvas/canvas.ts';
 import { openPicture } from '../../canvas/open-picture.ts';
-import { editor, type FilterKind, type FilterPicture } from '../../canvas/state.ts';
+import { editor, type FilterKind, type FilterPicture, type SavedLook } from '../../canvas/state.ts';
 import { albumPickAsFile } from '../../shell/album-picker.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId } from '../../shell/dom.ts';
@@ -46,14 +46,6 @@ async function openInEditor(picture: FilterPicture, look: FilterKind, prepare = 
   byId('controlArea', HTMLElement).hidden = true;
   setBodyState('filter-mode', true);
   await showLook();
-}
-
-/** What is kept of a drawing: how it was drawn, of which photo, and its picture as it was saved. */
-export interface SavedLook {
-  look: FilterKind;
-  photo: Picture | FilterPicture | null;
-  colours: readonly string[];
-  picture: Picture;
 }
 
 /** Opens a saved drawing in the colours and parts that it had. */

@@ -1,7 +1,8 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { type AnchorPos, leaveBeading } from '../../canvas/beading-run.ts';
+import { leaveBeading } from '../../canvas/beading-run.ts';
 import { editor } from '../../canvas/state.ts';
 import { saveDrawing } from '../../drawings/store.ts';
+import type { AnchorPos } from '../../pattern/beading.ts';
 import { drawBeads } from '../../pattern/draw-pattern.ts';
 import type { PixelData } from '../../pattern/types.ts';
 import { byId, onPress } from '../../shell/dom.ts';

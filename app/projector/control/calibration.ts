@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { clamp } from '../../shell/clamp.ts';
 import { dots, stepper, switchRow } from '../../shell/controls.ts';
 import { myToast } from '../../shell/feedback.ts';
 import {
@@ -12,15 +13,7 @@ import {
 } from '../records.ts';
 import { chip } from './fields.ts';
 import { changed, projected, S, sendControl } from './projection.ts';
-import {
-  boardDims,
-  type CalibrationState,
-  calibPointIdx,
-  clamp,
-  clampPan,
-  type Direction,
-  STEPS,
-} from './state.ts';
+import { boardDims, type CalibrationState, calibPointIdx, clampPan, type Direction, STEPS } from './state.ts';
 
 const SQUARE_BOARDS = [52, 78, 104, 120];
 const PATTERN_COLORS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];

@@ -1,4 +1,4 @@
-import type { BeadingSession } from '../../canvas/beading-run.ts';
+import type { BeadingSession } from '../../pattern/beading.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { fetchWithTimeout, succeeds } from '../../shell/http.ts';

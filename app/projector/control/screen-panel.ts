@@ -1,8 +1,9 @@
 import { html, type TemplateResult } from 'lit-html';
+import { clamp } from '../../shell/clamp.ts';
 import { dots, stepper, stepperRow, switchRow } from '../../shell/controls.ts';
 import { chip, PRESETS, type Range, slider } from './fields.ts';
 import { changed, S } from './projection.ts';
-import { clamp, type ScreenSettings, type Turn } from './state.ts';
+import type { ScreenSettings, Turn } from './state.ts';
 
 function setScreen<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {
   S.rs[key] = value;

@@ -1,5 +1,6 @@
-import type { AnchorPos, BeadingSession } from '../../canvas/beading-run.ts';
+import { type BeadingSession, placeOnBoard } from '../../pattern/beading.ts';
 import { beadTotal } from '../../pattern/counts.ts';
+import { clamp } from '../../shell/clamp.ts';
 import type { BoardSize, ProjectorCalibration } from '../records.ts';
 
 /** A colour of the pattern, as a step of the beading. */
@@ -137,6 +138,7 @@ export function openingState(
   { colorMap, cols, rows, anchorPos, boardSize }: BeadingSession,
   stored: ProjectorCalibration,
 ): Omit<ProjectorPageState, 'connected'> {
+  const [panX, panY] = placeOnBoard(cols, rows, boardSize, anchorPos);
   const colors = [...colorMap.values()].map(({ hex, name, count }) => ({ hex, code: name || hex, count }));
   return {
     showMenu: false,
@@ -149,18 +151,11 @@ export function openingState(
     totalCount: beadTotal(colorMap),
     doneColors: new Set(),
     brightness: 10,
-    ...anchoredPan(anchorPos, boardSize, cols, rows),
+    panX,
+    panY,
     rs: defaultRs(),
     calib: defaultCalib(boardSize, stored),
   };
-}
-
-function anchoredPan(anchor: AnchorPos, board: number, cols: number, rows: number) {
-  const middle = (size: number) => Math.floor((board - size) / 2);
-  if (anchor === 'tc') return { panX: middle(cols), panY: 0 };
-  if (anchor === 'tr') return { panX: board - cols, panY: 0 };
-  if (anchor === 'mid') return { panX: middle(cols), panY: middle(rows) };
-  return { panX: 0, panY: 0 };
 }
 
 /** While the calibration panel is open, the frame shows the calibration picture and the remote moves corners. */
@@ -199,8 +194,6 @@ export function sortColors(list: readonly ColorStep[], mode: SortMode): ColorSte
     return mode === 'total-asc' ? one.count - other.count : other.count - one.count;
   });
 }
-
-export const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(most, value));
 
 /** The nearest pan that leaves the pattern at least touching the board. */
 export function clampPan(

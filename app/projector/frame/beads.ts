@@ -1,3 +1,4 @@
+import type { Cell } from '../../pattern/types.ts';
 import { isDone, litColors, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
 import { brighten, scaleColor } from './colours.ts';
 import { drawGridLines } from './lines.ts';
@@ -64,8 +65,6 @@ function beadPaint(page: ProjectorPageState): (hex: string) => string {
     return paint;
   };
 }
-
-type Cell = readonly [column: number, row: number];
 
 /** Beads, or with a `share` below 1 the holes in them. */
 function fillBeads(

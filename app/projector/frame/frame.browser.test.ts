@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BeadingSession } from '../../canvas/beading-run.ts';
+import type { BeadingSession } from '../../pattern/beading.ts';
 import { openingState, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
 import { untouchedCalibration } from '../records.ts';
 import { boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';

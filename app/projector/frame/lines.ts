@@ -1,3 +1,4 @@
+import { clamp } from '../../shell/clamp.ts';
 import type { ScreenSettings } from '../control/state.ts';
 import type { Place, ProjectedPattern } from './placement.ts';
 import { type Board, strokeLine } from './warp.ts';
@@ -54,7 +55,7 @@ function drawWarped(ctx: CanvasRenderingContext2D, board: Board, from: Ends, to:
   const beside = (one: number, other: number, size: number) =>
     Math.max(one, other) < 0 || Math.min(one, other) > size;
   if (beside(from[0], to[0], cols) || beside(from[1], to[1], rows)) return;
-  const share = (at: number, size: number) => Math.max(0, Math.min(1, at / size));
+  const share = (at: number, size: number) => clamp(at / size, 0, 1);
   strokeLine(
     ctx,
     board,

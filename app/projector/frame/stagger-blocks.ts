@@ -1,3 +1,4 @@
+import { clamp } from '../../shell/clamp.ts';
 import { type Board, cellQuad, fillQuad, strokeQuad } from './warp.ts';
 
 /** Their rows, left to right: T, L, S, O and I. */
@@ -44,7 +45,7 @@ export function staggerBlocks(cols: number, rows: number, color: string): Block[
 
   const random = sameEveryTime();
   const placed: (readonly [number, number])[] = [...MARKS];
-  const perZone = Math.max(2, Math.min(4, Math.round((cols * rows) / 60 / ZONES)));
+  const perZone = clamp(Math.round((cols * rows) / 60 / ZONES), 2, 4);
   const gap = 4 / Math.max(cols, rows);
   for (let zone = 0; zone < ZONES; zone++) {
     for (let i = 0; i < perZone; i++) {

@@ -1,3 +1,4 @@
+import { clamp } from '../../shell/clamp.ts';
 import type { Corners, Point } from '../../shell/homography.ts';
 
 export function mapCorners(corners: Corners, change: (corner: Point) => Point): Corners {
@@ -16,8 +17,8 @@ function computeKeystoneRadii(home: Corners): number[] {
 
 /** The point itself, or the nearest one on its way home that the corner may take. */
 export function clampKeystoneCorner(point: Point, at: number, home: Corners): Point {
-  const x = Math.min(1, Math.max(0, point.x));
-  const y = Math.min(1, Math.max(0, point.y));
+  const x = clamp(point.x, 0, 1);
+  const y = clamp(point.y, 0, 1);
   const centre = home[at];
   const reach = computeKeystoneRadii(home)[at] / distance({ x, y }, centre);
   if (!(reach < 1)) return { x, y };

@@ -60,7 +60,7 @@ test('saved corners outlive the app, a cancelled change does not, and the way ho
   await showPicture(app);
   expect(localStorage.getItem('zqlt_keystone')).toBeNull(); // a new picture starts flat
   const flat = find('#pixelCanvas').style.transform;
-  const { fullscreen } = await load<typeof import('../../fullscreen/state.ts')>('/app/fullscreen/state.ts');
+  const { fullscreen } = await load<typeof import('../../canvas/fullscreen.ts')>('/app/canvas/fullscreen.ts');
   fullscreen.perlerScale = 5;
   press('#panReset');
   press('#keystoneBtn');

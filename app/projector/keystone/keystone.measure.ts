@@ -1,5 +1,5 @@
 import { patternCanvas } from '../../canvas/canvas.ts';
-import { fullscreen } from '../../fullscreen/state.ts';
+import { fullscreen } from '../../canvas/fullscreen.ts';
 import type { Corners } from '../../shell/homography.ts';
 import { services } from '../../shell/services.ts';
 import { warpForFrame } from './warp.ts';

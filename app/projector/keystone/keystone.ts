@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { fullscreen } from '../../fullscreen/state.ts';
+import { fullscreen } from '../../canvas/fullscreen.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId } from '../../shell/dom.ts';
 import type { Corners } from '../../shell/homography.ts';

@@ -1,9 +1,8 @@
 import { html, nothing, render } from 'lit-html';
-import { hexToRgb } from '../../../lane/colour/lab.ts';
 import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
 import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
-import { luma } from '../../pattern/colour.ts';
+import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -71,12 +70,12 @@ function renderColorCheck(): void {
 
 const NAMES: Record<string, string> = { [BLANK]: '空桶', [UNREAD]: '未识别（读不出的格）' };
 
-/** Dark print on bright beads, white print on dark ones. */
-const inkOn = (hex: string): string => (luma(...hexToRgb(hex)) < 140 ? '#ffffff' : '#1f2328');
+/** The brightness above which a code is printed dark on its bead. */
+const DARK_PRINT_FROM = 140;
 
 function bucketItem({ key, hex, label, tone }: CheckBucket) {
   const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
-  const style = kind === 'full' && hex ? `${beadColor(hex)};color:${inkOn(hex)}` : nothing;
+  const style = kind === 'full' && hex ? `${beadColor(hex)};color:${inkOn(hex, DARK_PRINT_FROM)}` : nothing;
   return html`
     <button class="bucket ${tone} ${key === colourCheck.activeKey ? 'on' : ''}" @click=${() => ccSelectBucket(key)}>
       <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}

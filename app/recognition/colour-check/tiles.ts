@@ -1,4 +1,6 @@
+import { clamp } from '../../shell/clamp.ts';
 import { byId } from '../../shell/dom.ts';
+import type { Point } from '../../shell/homography.ts';
 import type { CheckBead } from './model.ts';
 import { activeBeads, colourCheck } from './state.ts';
 import { hasChart, thumbnailOf } from './thumbnails.ts';
@@ -71,8 +73,6 @@ function select(id: number, on: boolean): void {
   tiles.get(id)?.classList.toggle('sel', on);
 }
 
-type Point = { x: number; y: number };
-
 function tileAt({ x, y }: Point): number | null {
   const tile = document.elementFromPoint(x, y)?.closest('#ccBeads .tile');
   return tile ? idOf(tile) : null;
@@ -114,7 +114,7 @@ function startPainting(): void {
       const distance = Math.hypot(to.x - from.x, to.y - from.y);
       if (distance < 2) return;
       // A quick finger jumps over beads: look between the points as well.
-      const steps = Math.min(MOST_STEPS, Math.max(1, Math.ceil(distance / STEP)));
+      const steps = clamp(Math.ceil(distance / STEP), 1, MOST_STEPS);
       for (let step = 1; step <= steps; step++) {
         const share = step / steps;
         paintAt({ x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share });

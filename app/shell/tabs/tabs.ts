@@ -3,9 +3,7 @@ import { isEditing, setBodyState } from '../body-state.ts';
 import { byId } from '../dom.ts';
 import { openArea } from '../feedback.ts';
 import { closeLayer, openLayer } from '../layers.ts';
-import { services } from '../services.ts';
-
-export type TabName = 'home' | 'discover' | 'my';
+import { services, type TabName } from '../services.ts';
 
 /** Shows a tab at once, whatever page, dialog or picture lies under the bar. */
 function switchTab(name: TabName): void {

@@ -1,4 +1,4 @@
-import { editor } from '../canvas/state.ts';
+import { editor } from './state.ts';
 
 /** The pages that lead to the full screen and are open again when it is left. */
 export const CREATIVE_PAGES = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' };

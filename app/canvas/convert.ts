@@ -1,7 +1,3 @@
-import { beginNewPicture, exitPixelMode, setPattern, showEditor } from '../canvas/canvas.ts';
-import { openPicture } from '../canvas/open-picture.ts';
-import { editor } from '../canvas/state.ts';
-import { buildActivePalette } from '../pattern/active-palette.ts';
 import {
   beadsFromSamples,
   type CellSamples,
@@ -12,14 +8,13 @@ import {
   gridLevelBackgroundRemoval,
   sampleRow,
 } from '../pattern/conversion.ts';
-import type { Brand } from '../pattern/palettes.ts';
-import { albumPickAsFile } from '../shell/album-picker.ts';
-import { byId, findById, onPress } from '../shell/dom.ts';
-import { hideLoading, showLoading } from '../shell/loading.ts';
+import { byId, findById } from '../shell/dom.ts';
 import { createPace } from '../shell/pace.ts';
 import { bandReader, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
-import { processPixelImage } from './pixel-import.ts';
+import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
+import { openPicture } from './open-picture.ts';
+import { editor } from './state.ts';
 
 /** Makes a picture file the current pattern. Files that are no pictures are ignored. */
 export function processImage(file: File | null | undefined): Promise<void> {
@@ -94,50 +89,8 @@ function findBackground(samples: CellSamples, { cols, rows }: GridSize): Set<num
   return gridLevelBackgroundRemoval(samples, cols, rows, margin, protectLight);
 }
 
-const selectedGridSize = (): number => Number.parseInt(byId('sizeSelect', HTMLSelectElement).value, 10);
+export const selectedGridSize = (): number =>
+  Number.parseInt(byId('sizeSelect', HTMLSelectElement).value, 10);
 
-const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize);
-
-/** Takes another palette and converts the current photo with it. */
-function applyPalette(size: number): void {
-  showLoading('正在切换色板...');
-  // After the overlay is drawn: the selection itself holds the page for a moment.
-  setTimeout(async () => {
-    try {
-      editor.activePalette = buildActivePalette(byId('brandSelect', HTMLSelectElement).value as Brand, size);
-      await convertAgain();
-    } finally {
-      hideLoading();
-    }
-  }, 60);
-}
-
-export function startConversion(): void {
-  byId('sizeSelect', HTMLSelectElement).addEventListener('change', () => {
-    editor.currentGridSize = selectedGridSize();
-    void convertAgain();
-  });
-  const palette = byId('paletteSelect', HTMLSelectElement);
-  for (const select of [palette, byId('brandSelect', HTMLSelectElement)]) {
-    select.addEventListener('change', () => applyPalette(Number.parseInt(palette.value, 10)));
-  }
-  onPress('reloadBtn', () => albumPickAsFile(editor.isPixelMode ? processPixelImage : processImage));
-  startConversionSettings();
-}
-
-/** Controls of the background removal, which a page may lack. */
-function startConversionSettings(): void {
-  const removal = findById('bgRemoveSelect', HTMLSelectElement);
-  removal?.addEventListener('change', () => {
-    const margin = findById('marginGroup', HTMLElement);
-    if (margin) margin.hidden = removal.value !== 'auto';
-    void convertAgain();
-  });
-  const slider = findById('marginSlider', HTMLInputElement);
-  slider?.addEventListener('input', () => {
-    const label = findById('marginValue', HTMLElement);
-    if (label) label.textContent = slider.value;
-    void convertAgain();
-  });
-  findById('protectLightToggle', HTMLInputElement)?.addEventListener('change', () => void convertAgain());
-}
+/** After a change of size, palette or background. */
+export const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize);

@@ -1,7 +1,7 @@
 import { ciede2000, rgbToLab } from '../../lane/colour/lab.ts';
-import { editor } from '../canvas/state.ts';
 import type { PaletteEntry } from '../pattern/types.ts';
 import { processImage } from './convert.ts';
+import { editor } from './state.ts';
 
 /** A photo of 12 megapixels at 240 cells against every MARD bead. */
 export async function measure() {

@@ -1,6 +1,3 @@
-import { openPicture } from '../canvas/open-picture.ts';
-import { showPattern } from '../canvas/show.ts';
-import { editor } from '../canvas/state.ts';
 import { getCellSize } from '../pattern/cell-size.ts';
 import { nearestIn } from '../pattern/colour.ts';
 import { countBead } from '../pattern/counts.ts';
@@ -11,6 +8,9 @@ import { setLoadingText } from '../shell/loading.ts';
 import { createPace } from '../shell/pace.ts';
 import { bandReader, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
+import { openPicture } from './open-picture.ts';
+import { showPattern } from './show.ts';
+import { editor } from './state.ts';
 
 /** Makes a picture that consists of single-coloured squares the current pattern, one bead a square. */
 export function processPixelImage(file: File | null | undefined): Promise<void> {
