@@ -9,7 +9,7 @@ import { recognize, recognizeOpenly } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
 import type { CellPatch, GridGeometry } from './image/types.ts';
-import { buildFeatures } from './lattice/features.ts';
+import { buildFeatures, GC, GR } from './lattice/features.ts';
 import { gridnetAxis } from './lattice/gridnet.ts';
 import { locate } from './lattice/locate.ts';
 import { axisE } from './lattice/peaks.ts';
@@ -27,6 +27,28 @@ type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest:
 
 const cropCellsInRow = (rgb: Uint8Array, w: number, h: number, loc: GridGeometry, inset?: number) =>
   cropCells({ rgb, w, h }, loc, { inset });
+
+const buildFeaturesInRow = (
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  pitchX: number,
+  pitchY: number,
+  originX: number,
+  originY: number,
+  cols: number,
+  rows: number,
+  canvasColumns?: number,
+  canvasRows?: number,
+) =>
+  buildFeatures(
+    { rgb, w, h },
+    {
+      X: { pitch: pitchX, origin: originX, count: cols },
+      Y: { pitch: pitchY, origin: originY, count: rows },
+    },
+    { columns: canvasColumns || GC, rows: canvasRows || GR },
+  );
 
 const recognizeCellsInRow = (
   ctx: EngineContext,
@@ -77,7 +99,7 @@ export function createEngine(host: EngineHost) {
     projection,
     resampleZ,
     pitchPhaseVote,
-    buildFeatures,
+    buildFeatures: buildFeaturesInRow,
     cropCells: cropCellsInRow,
     recognizeCells: bind(recognizeCellsInRow),
     trimLegend: bind(trimLegend),

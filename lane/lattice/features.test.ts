@@ -8,8 +8,10 @@ const picture = paint(36, 20, (x, y) => {
   return x === 16 || y === 0 ? [0, 0, 0] : [200, 100, 50];
 });
 
+const lattice = { X: { pitch: 20, origin: -4, count: 2 }, Y: { pitch: 20, origin: 0, count: 1 } };
+
 test('a cell is described by its colour, its edges and its place', () => {
-  const features = buildFeatures(picture.rgb, 36, 20, 20, 20, -4, 0, 2, 1, 3, 2);
+  const features = buildFeatures(picture, lattice, { columns: 3, rows: 2 });
   const cell = (x: number, y: number) =>
     Array.from({ length: 11 }, (_, channel) => features[(channel * 2 + y) * 3 + x]);
   const luma = 0.299 * 200 + 0.587 * 100 + 0.114 * 50;

@@ -1,8 +1,11 @@
 import { luma601 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
+import type { AxisCells, Lattice } from './axis.ts';
 
 /** Rows and columns of the canvas that the boundary model reads; a larger lattice can't be judged. */
 export const GR = 160;
 export const GC = 160;
+const CANVAS = { columns: GC, rows: GR };
 export const CHANNELS = 11;
 /** The channels that tell a cell's place on the lattice, from 0 to 1. */
 const COLUMN = 8;
@@ -23,11 +26,11 @@ interface Stops {
   share: Float64Array;
 }
 
-function stopsAlong(pitch: number, origin: number, cells: number, size: number, step: number): Stops {
+function stopsAlong({ pitch, origin, count }: AxisCells, size: number, step: number): Stops {
   const half = pitch / 2;
   const offsets = [...OFFS.map((part) => part * pitch), -1, 1, -half - 1, -half + 1, half - 1, half + 1];
-  const first = new Int32Array(cells * STOPS);
-  const share = new Float64Array(cells * STOPS);
+  const first = new Int32Array(count * STOPS);
+  const share = new Float64Array(count * STOPS);
   for (let i = 0; i < first.length; i++) {
     const centre = (Math.floor(i / STOPS) + 0.5) * pitch + origin;
     const place = Math.max(0, Math.min(size - 1.001, centre + offsets[i % STOPS]));
@@ -102,32 +105,22 @@ const edgeOf = (lights: Float64Array, pair: number): number =>
  * Cells of the canvas beyond the lattice stay 0.
  */
 export function buildFeatures(
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  pitchX: number,
-  pitchY: number,
-  ox: number,
-  oy: number,
-  gc2: number,
-  gr2: number,
-  gW?: number,
-  gH?: number,
+  { rgb, w, h }: PixelImage,
+  { X, Y }: Lattice,
+  canvasSize = CANVAS,
 ): Float32Array {
-  const canvasColumns = gW || GC;
-  const canvasRows = gH || GR;
   const samples = {
     rgb,
     stride: w * 3,
-    columns: stopsAlong(pitchX, ox, gc2, w, 3),
-    rows: stopsAlong(pitchY, oy, gr2, h, w * 3),
+    columns: stopsAlong(X, w, 3),
+    rows: stopsAlong(Y, h, w * 3),
   };
-  const canvas = new Float32Array(CHANNELS * canvasColumns * canvasRows);
+  const canvas = new Float32Array(CHANNELS * canvasSize.columns * canvasSize.rows);
   const sums = new Float64Array(4);
   const lights = new Float64Array(12);
   const cell = new Float64Array(CHANNELS);
-  for (let gy = 0; gy < gr2; gy++) {
-    for (let gx = 0; gx < gc2; gx++) {
+  for (let gy = 0; gy < Y.count; gy++) {
+    for (let gx = 0; gx < X.count; gx++) {
       sumColours(samples, gx * STOPS, gy * STOPS, sums);
       readPairs(samples, gx * STOPS, gy * STOPS, lights);
       const red = sums[0] / 9;
@@ -142,10 +135,12 @@ export function buildFeatures(
       cell[5] = Math.min(1, (2 * edgeOf(lights, 0)) / 255);
       cell[6] = Math.min(1, (2 * Math.max(edgeOf(lights, 1), edgeOf(lights, 2))) / 255);
       cell[7] = 1;
-      cell[COLUMN] = gx / Math.max(1, gc2 - 1);
-      cell[ROW] = gy / Math.max(1, gr2 - 1);
+      cell[COLUMN] = gx / Math.max(1, X.count - 1);
+      cell[ROW] = gy / Math.max(1, Y.count - 1);
       cell[10] = (Math.max(red, green, blue) - Math.min(red, green, blue)) / 255;
-      for (let i = 0; i < CHANNELS; i++) canvas[(i * canvasRows + gy) * canvasColumns + gx] = cell[i];
+      for (let i = 0; i < CHANNELS; i++) {
+        canvas[(i * canvasSize.rows + gy) * canvasSize.columns + gx] = cell[i];
+      }
     }
   }
   return canvas;

@@ -66,12 +66,10 @@ export async function cropByModel(
 
 /** Keeps what the model would see of a chart, to train one on: the features, and the cells they belong to. */
 export async function exportCells({ host, setting }: EngineContext, image: PixelImage, lattice: Lattice) {
-  const { rgb, w, h } = image;
   const X = wholeCells(lattice.X);
   const Y = wholeCells(lattice.Y);
   const path = `${setting('GRIDCROP_DIR')}/${setting('GRIDCROP_ID')}`;
-  const canvas = [X.count, Y.count] as const;
-  const features = buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, ...canvas, ...canvas);
+  const features = buildFeatures(image, { X, Y }, { columns: X.count, rows: Y.count });
   await host.files?.write?.(`${path}.f32`, new Uint8Array(features.buffer));
   await host.files?.write?.(`${path}.json`, JSON.stringify({ dims: [CHANNELS, Y.count, X.count], X, Y }));
 }

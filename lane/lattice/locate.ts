@@ -61,8 +61,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   }
   if (X.count > GC || Y.count > GR) return { tooLarge: true, gc2: X.count, gr2: Y.count };
 
-  const { rgb, w, h } = image;
-  const features = buildFeatures(rgb, w, h, X.pitch, Y.pitch, X.origin, Y.origin, X.count, Y.count);
+  const features = buildFeatures(image, lattice);
   const maskBox = await findMaskBox(sessions.bound, features);
   if (!maskBox) return null;
   trace(ctx, 'BOUND', () => JSON.stringify(maskBox));

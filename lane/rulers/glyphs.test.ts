@@ -3,6 +3,7 @@ import { rocrGlyphsIn } from './glyphs.ts';
 
 const W = 60;
 const H = 20;
+const WHOLE = { x0: 0, y0: 0, x1: W, y1: H };
 
 /** A dark band with two light digits, a separator through its whole height and a red stroke. */
 function band() {
@@ -15,11 +16,11 @@ function band() {
     const isRed = x >= 50 && x < 56 && y > 3 && y < 12;
     rgb.set(isRed ? [230, 90, 90] : isDigit || isSpeck || x === 30 ? [240, 240, 240] : [40, 40, 90], i * 3);
   }
-  return rgb;
+  return { rgb, w: W };
 }
 
 test('digits stand out from their band, whatever its colour; separators, specks and red paint don’t', () => {
-  const { glyphs } = rocrGlyphsIn(band(), W, 0, 0, W, H, 'x');
+  const { glyphs } = rocrGlyphsIn(band(), WHOLE, 'x');
   expect(glyphs).toEqual([
     { a: 10, b: 13, lo: 6, hi: 13, n: 32 },
     { a: 40, b: 44, lo: 6, hi: 13, n: 40 },
@@ -27,10 +28,10 @@ test('digits stand out from their band, whatever its colour; separators, specks 
 });
 
 test('a vertical band is read downwards, enlarged, and only as far as wanted', () => {
-  const along = rocrGlyphsIn(band(), W, 5, 0, 25, H, 'y', 28, 2);
+  const along = rocrGlyphsIn(band(), { ...WHOLE, x0: 5, x1: 25 }, 'y', { zoom: 2 });
   expect([along.zw, along.zh]).toEqual([40, 40]);
   expect(along.glyphs).toHaveLength(1);
   expect(along.glyphs[0].a).toBeGreaterThanOrEqual(11);
-  expect(rocrGlyphsIn(band(), W, 0, 0, W, H, 'x', 28, 1, 35).glyphs).toHaveLength(1);
-  expect(rocrGlyphsIn(band(), W, 0, 0, W, H, 'x', 28, 1, null, 240).bgL).toBe(240);
+  expect(rocrGlyphsIn(band(), WHOLE, 'x', { end: 35 }).glyphs).toHaveLength(1);
+  expect(rocrGlyphsIn(band(), WHOLE, 'x', { ground: 240 }).bgL).toBe(240);
 });

@@ -1,4 +1,5 @@
 import { luma709 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 
 /** Ink found between two places along a ruler band; `lo` and `hi` bound it across the band. */
@@ -25,31 +26,40 @@ const THRESHOLD = 28;
 /** Rows and columns with more ink than this are separators and borders. */
 const LINE_SHARE = 0.75;
 
+/** Part of a picture; the right and bottom edges lie outside. */
+export interface BandWindow {
+  x0: number;
+  y0: number;
+  x1: number;
+  y1: number;
+}
+
+export interface InkSearch {
+  /** How far ink must lie from the band's brightness. */
+  threshold?: number;
+  /** Digits of a few pixels are told apart only when enlarged. */
+  zoom?: number;
+  /** Nothing counts from this place along the band on, in the picture's pixels. */
+  end?: number;
+  /** The band's brightness, where the window reaches beyond it. */
+  ground?: number;
+}
+
 /**
  * What is printed on a ruler band. Digits may be lighter or darker than their band, so ink is told by its distance to
  * the band's brightness, which covers most of the window.
  */
 export function rocrGlyphsIn(
-  rgb: Uint8Array,
-  w: number,
-  x0: number,
-  y0: number,
-  x1: number,
-  y1: number,
+  image: Pick<PixelImage, 'rgb' | 'w'>,
+  window: BandWindow,
   axis: 'x' | 'y',
-  thr0?: number,
-  scale0?: number,
-  maskAbs?: number | null,
-  bgLForce?: number | null,
+  { threshold = THRESHOLD, zoom = 1, end, ground }: InkSearch = {},
 ): RulerInk {
-  const zoom = scale0 || 1;
-  const { luma, warm, zw, zh } = enlarge(rgb, w, x0, y0, x1, y1, zoom);
-  const bgL = bgLForce ?? upperMedian(luma);
-  const ink = Uint8Array.from(luma, (value, i) =>
-    Number(Math.abs(value - bgL) >= (thr0 || THRESHOLD) && !warm[i]),
-  );
-  if (maskAbs !== undefined && maskAbs !== null) {
-    const from = Math.max(0, Math.round((maskAbs - (axis === 'x' ? x0 : y0)) * zoom));
+  const { luma, warm, zw, zh } = enlarge(image, window, zoom);
+  const bgL = ground ?? upperMedian(luma);
+  const ink = Uint8Array.from(luma, (value, i) => Number(Math.abs(value - bgL) >= threshold && !warm[i]));
+  if (end !== undefined) {
+    const from = Math.max(0, Math.round((end - (axis === 'x' ? window.x0 : window.y0)) * zoom));
     for (let i = 0; i < ink.length; i++) {
       if ((axis === 'x' ? i % zw : Math.floor(i / zw)) >= from) ink[i] = 0;
     }
@@ -60,7 +70,7 @@ export function rocrGlyphsIn(
   return { glyphs, ink, zw, zh, bgL };
 }
 
-function enlarge(rgb: Uint8Array, w: number, x0: number, y0: number, x1: number, y1: number, zoom: number) {
+function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: BandWindow, zoom: number) {
   const zw = (x1 - x0) * zoom;
   const zh = (y1 - y0) * zoom;
   const luma = new Float64Array(zw * zh);

@@ -41,7 +41,6 @@ function cellsBetween({ pitch, origin }: Lattice['X'], start: number, cells: num
 }
 
 async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
-  const { rgb, w, h } = picture;
   const lattice = await findLattice(picture);
   if (!lattice) return null;
   const { X, Y } = lattice;
@@ -51,19 +50,7 @@ async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
   if (!columns || !rows) return null;
 
   const cells = X.count * Y.count;
-  const feat = buildFeatures(
-    rgb,
-    w,
-    h,
-    X.pitch,
-    Y.pitch,
-    X.origin,
-    Y.origin,
-    X.count,
-    Y.count,
-    X.count,
-    Y.count,
-  );
+  const feat = buildFeatures(picture, lattice, { columns: X.count, rows: Y.count });
   const header = new Uint8Array(Int16Array.from([Y.count, X.count, ...columns, ...rows]).buffer);
   const bytes = new Uint8Array(header.length + SENT.length * cells);
   bytes.set(header);

@@ -79,9 +79,10 @@ function labelOf({ a, b }: GlyphRun, zoom: number, characters: readonly Characte
 
 await stream((random, faces) => {
   const { picture, characters } = drawLine(random, random.pick(faces));
-  const { rgb, w, h } = picture;
   const zoom = random.pick([1, 1, 2, 3]);
-  const { glyphs, ink, zw, zh } = rocrGlyphsIn(rgb, w, 0, 0, w, h, 'x', random.pick([28, 28, 18, 65]), zoom);
+  const threshold = random.pick([28, 28, 18, 65]);
+  const whole = { x0: 0, y0: 0, x1: picture.w, y1: picture.h };
+  const { glyphs, ink, zw, zh } = rocrGlyphsIn(picture, whole, 'x', { threshold, zoom });
   const soft = random.chance(0.2);
   const cells: [CellPatch, CellLabel][] = [];
   for (const run of glyphs) {
