@@ -1,27 +1,15 @@
-import { type EngineContext, forNewRun } from '../core/context.ts';
+import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
-import { changesSince, noteOrigins, takeSnapshot } from './changes.ts';
-import { assembleResult, type RecognitionResult } from './result.ts';
+import { type Reading, readPicture, type Stage } from './reading.ts';
+import type { RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
 import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
-import { createRun, type RecognitionRun, type RunMarks, type RunPicture } from './state.ts';
-
-export interface Reading {
-  answer: RecognitionResult;
-  run: RecognitionRun;
-}
-
-/** Reads the run's picture once more, with a lattice in that picture's pixels or a search of its own. */
-export type Rerun = (lattice: GridGeometry | null, marks: RunMarks) => Promise<Reading>;
-
-/** What a stage answers is filed as its report. */
-type Stage = (ctx: EngineContext, run: RecognitionRun, rerun: Rerun) => unknown;
 
 /** A run from the picture to its answer, in this order. A stage's name tells who brought a code or changed a cell. */
 const STAGES: Readonly<Record<string, Stage>> = {
@@ -29,9 +17,6 @@ const STAGES: Readonly<Record<string, Stage>> = {
   'cell-read': cellRead,
   'grid-synth': gridLegend,
 };
-
-/** With the lattice and cells of another run, only what follows them is done anew. */
-const READS_GRID = new Set(['geometry', 'cell-read']);
 
 /**
  * Reads an uploaded chart. With `geomOverride`, a lattice in the uploaded picture's pixels, the grid is taken as given.
@@ -57,36 +42,8 @@ export async function recognizeOpenly(
   const image = await decodeImage(engine, imgBuf);
   const tilt = findTilt(image);
   const picture = { ...image, taken: null, ...(tilt && straightened(image, tilt)), file: imgBuf };
-  return read(engine, picture, geomOverride && latticeIn(image, tilt, geomOverride), {}, t0);
-}
-
-async function read(
-  engine: EngineContext,
-  picture: RunPicture,
-  given: GridGeometry | null,
-  marks: RunMarks,
-  t0: number,
-): Promise<Reading> {
-  const ctx = forNewRun(engine);
-  const run = createRun({
-    t0,
-    sessions: await getSessions(ctx),
-    picture: { ...picture },
-    given,
-    marks,
-    keepsOrigins: ctx.setting('LEG_TAIL_PRUNE'),
-  });
-  const rerun: Rerun = (lattice, newMarks) => read(engine, run.picture, lattice, newMarks, ctx.host.now());
-  for (const [name, stage] of Object.entries(STAGES)) {
-    if (marks.grid && READS_GRID.has(name)) continue;
-    const before = ctx.setting('HF_DBG') && takeSnapshot(run);
-    const report = await stage(ctx, run, rerun);
-    if (report && typeof report === 'object') run.reports[name] = report;
-    if (before) for (const change of changesSince(before, run)) ctx.host.log(`[${name}] ${change}`);
-    if (run.answer) break;
-    noteOrigins(run, name);
-  }
-  return { answer: run.answer ?? assembleResult(ctx, run), run };
+  const given = geomOverride && latticeIn(image, tilt, geomOverride);
+  return readPicture(engine, STAGES, { picture, given, marks: {}, t0 });
 }
 
 /** A lattice from outside in the pixels of the straightened picture; null when it can't be one. */

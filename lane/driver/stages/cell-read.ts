@@ -12,7 +12,8 @@ import type { RecognitionRun, RunGrid } from '../state.ts';
 
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
-  const { sessions, picture, grid, given } = run;
+  const { sessions, picture, grid, given, marks } = run;
+  if (marks.grid) return;
   const { rgb, w, h } = picture;
   const isSettled = given !== null || grid.loc.rulerFixed;
   const doubtful = isSettled ? NO_LINES : linesAround(run);

@@ -12,6 +12,7 @@ import { turned } from './straighten.ts';
 /** Settles the chart's lattice: the one that a person confirmed, or the one found. */
 export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { sessions, given, marks } = run;
+  if (marks.grid) return;
   ctx.host.progress?.({ stage: 'lane:locate' });
   if (given) run.grid.loc = given;
   else {
