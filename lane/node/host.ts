@@ -1,4 +1,5 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
+import { availableParallelism } from 'node:os';
 import { dirname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import * as ort from 'onnxruntime-node';
@@ -19,8 +20,11 @@ const decoders = {
   libvips: decodeWithLibvips,
 };
 
-/** Models that read many cells at once gain by every core; to the lattice's small ones, sharing costs more than it brings. */
-const threadsFor = (path: string) => (path.includes('cellcnn') ? {} : { intraOpNumThreads: 1 });
+/** To these, sharing their work costs more than it brings. */
+const SMALL_MODELS = /gridnet|boundary|gridcrop/;
+
+/** The runtime uses a single core unless told otherwise. */
+const threadsFor = (path: string): number => (SMALL_MODELS.test(path) ? 1 : availableParallelism());
 
 /** A server's process as the engine's surroundings. */
 export const nodeHost: EngineHost = {
@@ -28,7 +32,8 @@ export const nodeHost: EngineHost = {
   globals: globalThis as unknown as Record<string, unknown>,
   now: () => performance.now(),
   log: (line) => console.error(line),
-  openModel: (path, options) => openModel(path, { extra: CALM_THREADS, ...threadsFor(path), ...options }),
+  openModel: (path, options) =>
+    openModel(path, { extra: CALM_THREADS, intraOpNumThreads: threadsFor(path), ...options }),
   files: {
     folder: fileURLToPath(new URL('../models', import.meta.url)),
     size: (path) =>
