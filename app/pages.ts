@@ -9,11 +9,12 @@ import { closeGridPage } from './creative/grids/grids.ts';
 import { closeBooking } from './depot/booking/booking.ts';
 import { exitBeadConfirm } from './depot/plan/plan.ts';
 import { hideMyDrawingsPage } from './drawings/page.ts';
-import { exitEditorToHome } from './fullscreen/leave.ts';
+import { exitEditorToHome, stepFullscreenBack } from './fullscreen/leave.ts';
 import { stepTutorialBack } from './home/tutorial/tutorial.ts';
 import { closePhotoPage } from './photo/photo.ts';
 import { phEditClose } from './photo/preview-edit.ts';
 import { stepProjectorBack } from './projector/control/page.ts';
+import { cancelCorners } from './projector/keystone/calibration.ts';
 import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { closeCcAssign } from './recognition/colour-check/assign.ts';
 import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
@@ -75,4 +76,6 @@ export const PAGES: readonly Page[] = [
   { id: 'cmlrMask', isUnderBar: true },
   { id: 'cmlDetailPage', close: closeDetail, isUnderBar: true },
   { id: 'cmlPage', isUnderBar: true, afterBack: leaveLibraryTab },
+  { back: cancelCorners },
+  { back: stepFullscreenBack },
 ];

@@ -81,7 +81,8 @@ export function drawCompared(
   const scale = Math.min(width / size.width, height / size.height);
   const [w, h] = [size.width * scale, size.height * scale];
   clearSurface(surface);
-  context.imageSmoothingEnabled = true;
+  // A saved pattern has one pixel a bead.
+  context.imageSmoothingEnabled = scale < 1;
   context.drawImage(picture, (width - w) / 2, (height - h) / 2, w, h);
 }
 

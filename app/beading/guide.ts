@@ -1,7 +1,7 @@
 import { beadingRun, leaveBeading } from '../canvas/beading-run.ts';
 import { editor, getCurrentPixelData } from '../canvas/state.ts';
 import type { BeadingOptions } from '../pattern/beading.ts';
-import { onPress } from '../shell/dom.ts';
+import { onPress, onSinglePress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
@@ -16,8 +16,8 @@ import { loadSettings, startSettingsPage, stopEyeTimer } from './settings-page.t
 import { change, closeBdSheet, openBdSheet, startSheets } from './sheets.ts';
 import { showSummary, startSummary } from './summary.ts';
 
-/** Opens the guide on the current pattern. */
-export function openBeadingPage({ resume, ...placement }: BeadingOptions = {}): void {
+/** Opens the guide on the current pattern, with its beading as it was left. */
+export function openBeadingPage(placement: BeadingOptions = {}): void {
   const pattern = getCurrentPixelData();
   if (!pattern?.cols) {
     myToast('请先生成拼豆画');
@@ -26,9 +26,12 @@ export function openBeadingPage({ resume, ...placement }: BeadingOptions = {}): 
   stopClock();
   const session = createSession(pattern, placement);
   beadingRun.beadingSession = session;
-  beadingRun.bdDrawingTs = resume?.ts ?? null;
+  const { kept } = beadingRun;
+  if (kept?.pattern !== pattern || kept.version !== editor.version) beadingRun.kept = null;
+  const { ts = null, progress } = beadingRun.kept ?? {};
+  beadingRun.bdDrawingTs = ts;
   beginGuide(session);
-  if (resume?.progress) applyProgress(guideState, resume.progress);
+  if (progress) applyProgress(guideState, progress);
   showClock();
   closeLayer('bdSummary');
   closeLayer('bdSettingsPage');
@@ -53,7 +56,7 @@ function closeBeadingPage(): void {
 }
 
 export function exitBeadingPage(): void {
-  keepProgress();
+  if (!keepProgress() && !confirm('拼豆进度没有保存，离开后可能丢失。仍要离开吗？')) return;
   closeBeadingPage();
   leaveBeading();
 }
@@ -91,7 +94,7 @@ export function startBeadingGuide(): void {
   onPress('bdPrevColor', () => change(() => stepColour(guideState, -1)));
   onPress('bdNextColor', () => change(() => stepColour(guideState, 1)));
   onPress('bdSwatchBtn', () => openBdSheet('bdSheetB1'));
-  onPress('bdDone', finishColour);
+  onSinglePress('bdDone', finishColour);
   onPress('bdFlat', () => services.bdEnterSameScreen?.());
   startBoard();
   startSheets();

@@ -1,17 +1,25 @@
 import { beadingRun } from '../canvas/beading-run.ts';
+import { editor } from '../canvas/state.ts';
 import { isLayerOpen } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { isBegun } from './flow.ts';
 import { collectProgress, guideState } from './session.ts';
 
-export function saveProgress(): void {
-  services.saveBeadingState?.(collectProgress(guideState));
+/** Saves how far the beading has come. False when that failed; the run still goes on while its pattern is in hand. */
+export function saveProgress(): boolean {
+  const progress = collectProgress(guideState);
+  const isSaved = services.saveBeadingState?.(progress) ?? false;
+  const { currentPixelData: pattern, version } = editor;
+  if (pattern) {
+    beadingRun.kept = { pattern, version, ts: beadingRun.bdDrawingTs, isDraft: false, progress };
+    if (isSaved) editor.savedVersion = version;
+  }
+  return isSaved;
 }
 
-/** Nobody is asked on the way out, so what has been beaded is saved. A look at a new pattern leaves no drawing behind. */
-export function keepProgress(): void {
-  if (beadingRun.bdDrawingTs !== null || isBegun(guideState)) saveProgress();
-}
+/** Nobody is asked on the way out, so what has been beaded is saved. A look at a new pattern leaves no trace. */
+export const keepProgress = (): boolean =>
+  !(beadingRun.kept?.progress || isBegun(guideState)) || saveProgress();
 
 /** Phones end apps that have left the screen without a word. */
 export function startKeepingProgress(): void {

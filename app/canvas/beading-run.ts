@@ -1,11 +1,25 @@
-import type { BeadingSession } from '../pattern/beading.ts';
+import type { BeadingProgress, BeadingSession } from '../pattern/beading.ts';
+import type { PixelData } from '../pattern/types.ts';
 import { services } from '../shell/services.ts';
+
+/** Where a pattern is saved, and how far its beading has come. */
+export interface KeptPattern {
+  pattern: PixelData;
+  /** The state of the pattern that was saved or beaded. */
+  version: number;
+  /** Null when the phone refused to save it. */
+  ts: string | null;
+  isDraft: boolean;
+  progress: BeadingProgress | null;
+}
 
 /** What the guide, its neighbours on either side and the drawings hand each other. */
 export const beadingRun = {
   beadingSession: null as BeadingSession | null,
   /** The drawing that this run is saved in; null until its first save. */
   bdDrawingTs: null as string | null,
+  /** While this pattern is in hand, its beading goes on where it was left, and is saved in the same drawing. */
+  kept: null as KeptPattern | null,
   /** The way back leads to the photo page. */
   bdFromPhoto: false,
 };

@@ -4,7 +4,8 @@ import type { PixelData, SampledColor } from '../pattern/types.ts';
 import { setBodyState } from '../shell/body-state.ts';
 import { byId, findById, onPress } from '../shell/dom.ts';
 import { openLayer } from '../shell/layers.ts';
-import { editor } from './state.ts';
+import { services } from '../shell/services.ts';
+import { editor, markChanged } from './state.ts';
 
 export const patternCanvas = (): HTMLCanvasElement => byId('pixelCanvas', HTMLCanvasElement);
 
@@ -26,6 +27,18 @@ function renderCanvas(highlightHex: string | null): void {
   }
 }
 
+/** Runs an action on the canvas while it shows all colours, whichever is highlighted: for pictures that are kept. */
+export function withoutHighlight<Result>(action: () => Result): Result {
+  const { highlightedColor } = editor;
+  if (!highlightedColor) return action();
+  renderCanvas(null);
+  try {
+    return action();
+  } finally {
+    renderCanvas(highlightedColor);
+  }
+}
+
 export function updateStats(): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
@@ -44,10 +57,22 @@ function updateSelectedStat(): void {
 export function setPattern(pattern: PixelData, rawPixelColors: (SampledColor | null)[][] = []): void {
   editor.currentPixelData = pattern;
   editor.rawPixelColors = rawPixelColors;
+  markChanged({ isWork: false });
+  sizeCanvas(pattern);
+  showRecolouring();
+}
+
+/** Shows a pattern that was in hand before, in the state in which it was left. */
+export function setPatternAgain(pattern: PixelData): void {
+  editor.currentPixelData = pattern;
+  sizeCanvas(pattern);
+  showRecolouring();
+}
+
+function sizeCanvas(pattern: PixelData): void {
   const canvas = patternCanvas();
   canvas.width = pattern.cols * cellUnit(pattern);
   canvas.height = pattern.rows * cellUnit(pattern);
-  showRecolouring();
 }
 
 /** After a change of the whole pattern's colours: draws it anew and tells every screen that shows it. */
@@ -66,6 +91,7 @@ export function redrawPattern(): void {
 
 /** Before another picture takes the canvas: drops what belonged to the last one. */
 export function beginNewPicture(): void {
+  services.keepUnsavedWork?.();
   editor.calliState = null;
   editor.lastFilterData = null;
   patternCanvas().classList.remove('smooth');

@@ -14,7 +14,9 @@ import { bandReader, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
 import { openPicture } from './open-picture.ts';
+import { chosenValues, photoInHand, takeBack } from './photo-in-hand.ts';
 import { editor } from './state.ts';
+import { keepStepsOf } from './undo.ts';
 
 /** Makes a picture file the current pattern. Files that are no pictures are ignored. */
 export function processImage(file: File | null | undefined): Promise<void> {
@@ -26,7 +28,7 @@ export function processImage(file: File | null | undefined): Promise<void> {
     editor.sourceImage = picture;
     editor.currentGridSize = selectedGridSize();
     editor.highlightedColor = null;
-    await drawPixelArt(editor.currentGridSize);
+    await drawPixelArt(editor.currentGridSize, true);
     showEditor();
   });
 }
@@ -39,17 +41,22 @@ export const isConverting = (): boolean => running > 0;
 
 /**
  * Converts the source picture with `gridSize` cells on its long side. Until it has ended the old pattern stays;
- * a run or another picture that comes meanwhile replaces this one.
+ * a run or another picture that comes meanwhile replaces this one. Undo leads back to it, unless it shows another picture.
  */
-async function drawPixelArt(gridSize: number): Promise<void> {
+async function drawPixelArt(gridSize: number, isNewPicture = false): Promise<void> {
   const picture = editor.sourceImage;
   if (!picture) return;
   const run = ++latestRun;
+  const choices = chosenValues();
   running++;
   try {
     const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage;
     const converted = await convertPhoto(picture, gridSize, isOvertaken);
-    if (converted) setPattern(converted.pattern, converted.rawPixelColors);
+    if (!converted) return;
+    const last = isNewPicture ? null : photoInHand();
+    editor.conversion = choices;
+    setPattern(converted.pattern, converted.rawPixelColors);
+    if (last) keepStepsOf(last.pattern, () => takeBack(last));
   } finally {
     running--;
   }

@@ -2,8 +2,8 @@ import { paintCell } from '../pattern/draw-pattern.ts';
 import { setCell } from '../pattern/edit.ts';
 import type { Bead, Cell, PixelData } from '../pattern/types.ts';
 import { patternCanvas, showRecolouring, updateStats } from './canvas.ts';
-import { editor } from './state.ts';
-import { saveSnapshot } from './undo.ts';
+import { editor, markChanged } from './state.ts';
+import { saveSnapshot, undo } from './undo.ts';
 
 /**
  * Every change of the pattern in hand takes this road: undo remembers it, and all screens that show the pattern
@@ -15,6 +15,7 @@ export function edit(...changes: ((pattern: PixelData) => void)[]): void {
   for (const change of changes) {
     saveSnapshot();
     change(pattern);
+    markChanged({ isWork: true });
   }
   showRecolouring();
 }
@@ -27,10 +28,15 @@ export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
   for (const [x, y] of cells) {
-    if (setCell(pattern, x, y, bead)) paintCell(patternCanvas(), pattern, x, y, bead?.hex ?? '#ffffff');
+    if (!setCell(pattern, x, y, bead)) continue;
+    markChanged({ isWork: true });
+    paintCell(patternCanvas(), pattern, x, y, bead?.hex ?? '#ffffff');
   }
   updateStats();
   document.dispatchEvent(new Event('gridColorsChanged'));
 }
 
 export const endStroke = showRecolouring;
+
+/** Takes back the stroke that has just ended. */
+export const cancelStroke = undo;

@@ -15,6 +15,7 @@ export function forgetPattern(): void {
 
 /** Before a new creation: forgets the last one, whichever screens it went through. */
 export function resetPhotoSession(): void {
+  services.keepUnsavedWork?.();
   forgetPattern();
   Object.assign(editor, { sourceImage: null, lastFilterData: null, calliState: null });
   Object.assign(patternCanvas(), { width: 0, height: 0 });

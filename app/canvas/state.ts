@@ -40,9 +40,25 @@ export interface SavedLook {
 
 export const FOUR_COLORS = ['#2B2B2B', '#5566A8', '#C84545', '#FFFFFF'] as const;
 
+/** The values of the editor's selects. */
+export interface ConversionChoices {
+  size: string;
+  brand: string;
+  palette: string;
+}
+
 /** What the canvas holds, shared by all screens that work on it. */
 export const editor = {
   currentPixelData: null as PixelData | null,
+  /**
+   * Each state of a pattern has a number of its own, which undo brings back. Work that isn't saved yet, and a beading
+   * that can go on, are known by it.
+   */
+  version: 0,
+  /** The state that is saved, or that nobody has put work into. */
+  savedVersion: 0,
+  /** What the pattern in hand was converted with. */
+  conversion: { size: '32', brand: 'mard', palette: '295' } as ConversionChoices,
   /** The picture from which the pattern is converted again when a setting changes; null when there is none. */
   sourceImage: null as Picture | null,
   rawPixelColors: [] as (SampledColor | null)[][],
@@ -67,6 +83,17 @@ export const editor = {
     fill: { slots: null, colours: [], selected: null },
   } as Record<FlatKind, FlatPicture>,
 };
+
+let latestVersion = 0;
+
+/** The pattern in hand has a new state; only people's work needs to be saved. */
+export function markChanged({ isWork }: { isWork: boolean }): void {
+  editor.version = ++latestVersion;
+  if (!isWork) editor.savedVersion = editor.version;
+}
+
+export const hasUnsavedWork = (): boolean =>
+  editor.currentPixelData !== null && editor.version !== editor.savedVersion;
 
 export function getCurrentPixelData(): PixelData | null {
   return editor.currentPixelData;

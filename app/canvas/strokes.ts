@@ -21,12 +21,18 @@ export interface StrokeTaker {
   /** The cells passed over since the last call, without gaps. */
   pass(cells: Cell[]): void;
   end(): void;
+  /** A second finger has come: the stroke was the beginning of a pinch. */
+  cancel(): void;
 }
+
+/** The fingers of a pinch come down within this time. A hand that touches the screen later ends a stroke, and takes back nothing. */
+const PINCH_MS = 300;
 
 /** Follows the mouse or the first finger from its press on `canvas` to its release, wherever that is. */
 export function followStrokes(canvas: HTMLCanvasElement, taker: StrokeTaker): void {
   let pointer: number | null = null;
   let last: Cell | null = null;
+  let startedAt = 0;
 
   const moveTo = (event: PointerEvent) => {
     const cell = getGridCellFromEvent(canvas, event);
@@ -43,10 +49,20 @@ export function followStrokes(canvas: HTMLCanvasElement, taker: StrokeTaker): vo
   canvas.addEventListener('touchstart', (event) => taker.isOn() && event.preventDefault(), {
     passive: false,
   });
+  // Anywhere on the screen: beside a small picture too.
+  canvas.ownerDocument.addEventListener(
+    'pointerdown',
+    ({ timeStamp }) => {
+      if (pointer === null) return;
+      end();
+      if (timeStamp - startedAt < PINCH_MS) taker.cancel();
+    },
+    { capture: true },
+  );
   canvas.addEventListener('pointerdown', (event) => {
-    end(); // a second finger means a pinch
     if (!event.isPrimary || event.button !== 0 || !taker.isOn()) return;
     pointer = event.pointerId;
+    startedAt = event.timeStamp;
     canvas.setPointerCapture(pointer);
     taker.begin();
     moveTo(event);

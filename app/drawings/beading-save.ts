@@ -16,25 +16,28 @@ import {
 const CELL = 16;
 
 /** Saves how far a beading has come: the first time as a new drawing, then into the same. */
-export function saveBeadingState(progress: BeadingProgress): void {
+export function saveBeadingState(progress: BeadingProgress): boolean {
   const session = beadingRun.beadingSession;
   if (!USE_FILE_STORAGE || !session) {
     myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
-    return;
+    return false;
   }
   const pattern = unmirroredPattern(session, progress.mirrored);
-  const isFirst = beadingRun.bdDrawingTs === null;
+  const isFirst = !beadingRun.kept?.progress;
   // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
   beadingRun.bdDrawingTs ??= addDrawing(pattern);
-  if (!beadingRun.bdDrawingTs) return;
+  if (!beadingRun.bdDrawingTs) return false;
+  let isSaved = false;
   try {
     saveProgress(beadingRun.bdDrawingTs, session, pattern, progress);
+    isSaved = true;
     myToast(isFirst ? '✅ 已保存，图纸标记为「拼豆中」' : '✅ 拼豆进度已更新');
   } catch (error) {
     console.warn('[drawings]', error);
     myToast('进度保存失败');
   }
   if (isFirst) announceDrawings();
+  return isSaved;
 }
 
 /** The new drawing's time; null when it could not be made, which the user has been told. */

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { onceAtATime } from '../shell/dom.ts';
 import { deleteDrawing, type SavedDrawing } from './store.ts';
 
 interface CardParts {
@@ -21,7 +22,7 @@ export const drawingCard = (
       <b>${title || '图纸'}</b>
       ${details}
     </button>
-    <button class="remove" aria-label="删除" @click=${() => deleteDrawing(name)}>
+    <button class="remove" aria-label="删除" @click=${onceAtATime(() => deleteDrawing(name))}>
       <i class="ico ico-close">${deleteSign}</i>
     </button>
   </div>`;

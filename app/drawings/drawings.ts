@@ -1,10 +1,15 @@
 import { services } from '../shell/services.ts';
 import { saveBeadingState } from './beading-save.ts';
 import { startDrawingsPage } from './page.ts';
+import { keepUnsavedWork } from './store.ts';
 import { startDrawingsStrip } from './strip.ts';
 
 export function startDrawings(): void {
-  services.saveBeadingState = saveBeadingState;
+  Object.assign(services, { saveBeadingState, keepUnsavedWork });
+  // Phones end apps that have left the screen without a word.
+  document.addEventListener('visibilitychange', () => {
+    if (document.hidden) keepUnsavedWork();
+  });
   startDrawingsStrip();
   startDrawingsPage();
 }

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { CalligraphySheet, FilterKind, FilterPicture } from '../canvas/state.ts';
+import type { CalligraphySheet, ConversionChoices, FilterKind, FilterPicture } from '../canvas/state.ts';
 import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
 
@@ -17,6 +17,8 @@ export interface DrawingMeta {
   fourColorColors?: string[] | null | undefined;
   fillColors?: string[] | undefined;
   pixelData?: PixelData | undefined;
+  /** What the pattern was converted with. */
+  conversion?: ConversionChoices | undefined;
   status?: 'draft' | undefined;
 
   /** Only drawings saved by the beading guide. */
@@ -119,6 +121,7 @@ const drawingMeta = v.looseObject({
   fourColorColors: orNothing(v.nullable(colours)),
   fillColors: orNothing(colours),
   pixelData: orNothing(pixelData),
+  conversion: orNothing(v.object({ size: v.string(), brand: v.string(), palette: v.string() })),
   status: orNothing(v.literal('draft')),
   inBeading: orNothing(v.boolean()),
   progress: orNothing(progress),

@@ -1,9 +1,12 @@
 import * as v from 'valibot';
-import { startBeading } from '../canvas/beading-run.ts';
+import { beadingRun, startBeading } from '../canvas/beading-run.ts';
 import { beginNewPicture, exitPixelMode, patternCanvas, setPattern, showEditor } from '../canvas/canvas.ts';
+import { takeChoices } from '../canvas/photo-in-hand.ts';
 import { forgetPattern } from '../canvas/reset.ts';
 import { showPattern, takeCanvas } from '../canvas/show.ts';
-import { editor } from '../canvas/state.ts';
+import { type ConversionChoices, editor } from '../canvas/state.ts';
+import { cellPicture } from '../pattern/draw-pattern.ts';
+import { brandOf } from '../pattern/palettes.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId } from '../shell/dom.ts';
@@ -38,18 +41,16 @@ async function restoreFromFiles(path: string, ts: string | null): Promise<void> 
 /** Entries of older forms hold their picture in full, or the pattern itself. */
 const olderForms = v.object({
   sourceImageDataURL: v.optional(v.string()),
-  thumbnail: v.optional(v.string()),
   w: v.optional(v.number()),
   h: v.optional(v.number()),
 });
 
 async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
-  const { sourceImageDataURL, thumbnail, w, h } = v.parse(olderForms, drawing);
+  const { sourceImageDataURL, w, h } = v.parse(olderForms, drawing);
   const pattern = readPattern(drawing);
   if (pattern) {
-    const picture = await loadPicture(thumbnail ?? null);
     showPattern(pattern);
-    editor.sourceImage = picture;
+    editor.sourceImage = cellPicture(pattern);
   } else {
     const picture = await decode(sourceImageDataURL || drawing.thumb);
     await applyDrawing(readMeta(drawing.meta), picture, null, w, h);
@@ -79,15 +80,23 @@ async function applyDrawing(
 
 /** Leads a pattern straight to the guide, the photo page or the consumption page. False for all other drawings. */
 function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | null): boolean {
-  const { mode, status, inBeading, pixelData, progress, boardSize, anchorPos } = meta;
+  const { mode, status, inBeading, pixelData, progress = null, boardSize, anchorPos } = meta;
   const isBeading = inBeading && pixelData;
   const isDraft = status === 'draft' && mode !== 'calligraphy' && mode !== 'fourcolor';
   if (!isBeading && !isDraft && !pixelData) return false;
   showPicture(picture);
-  if (pixelData) usePattern(pixelData);
-  if (isBeading) {
-    services.openBeadingPage?.({ boardSize, anchorPos, resume: { progress: progress ?? null, ts } });
-  } else if (isDraft) services.reopenPhotoPage?.();
+  if (pixelData) {
+    usePattern(pixelData, meta.conversion);
+    beadingRun.kept = {
+      pattern: pixelData,
+      version: editor.version,
+      ts,
+      isDraft: isDraft && !isBeading,
+      progress,
+    };
+  }
+  if (isBeading) services.openBeadingPage?.({ boardSize, anchorPos });
+  else if (isDraft) services.reopenPhotoPage?.();
   else startBeading();
   return true;
 }
@@ -109,9 +118,13 @@ function showPicture(
   showEditor();
 }
 
-/** Makes a saved pattern the current one. */
-function usePattern(pattern: PixelData): void {
+/** Makes a saved pattern the current one, with the choices that it was made with. */
+function usePattern(pattern: PixelData, conversion?: ConversionChoices): void {
   editor.currentGridSize = Math.max(pattern.cols, pattern.rows);
+  const size = String(editor.currentGridSize);
+  takeChoices({ palette: '295', brand: brandOf(pattern.colorMap.keys()), ...conversion, size });
+  // Converted from its saved picture, the lines between the cells would become beads.
+  editor.sourceImage = cellPicture(pattern);
   // A pattern that lay over its own picture comes back without it, so it is drawn in its own cells.
   pattern.blockSize = 0;
   setPattern(pattern);

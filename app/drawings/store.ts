@@ -1,6 +1,7 @@
 import * as v from 'valibot';
-import { patternCanvas } from '../canvas/canvas.ts';
-import { editor, type FilterPicture } from '../canvas/state.ts';
+import { beadingRun } from '../canvas/beading-run.ts';
+import { patternCanvas, withoutHighlight } from '../canvas/canvas.ts';
+import { editor, type FilterPicture, hasUnsavedWork } from '../canvas/state.ts';
 import { myToast } from '../shell/feedback.ts';
 import { createPace } from '../shell/pace.ts';
 import { readableCanvas } from '../shell/picture.ts';
@@ -72,7 +73,8 @@ function saveDrawingsToStore(list: SavedDrawing[]): void {
 
 /** The metadata of what is being edited. */
 function extractDrawingMeta(): DrawingMeta {
-  const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData, flats } = editor;
+  const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData, flats, conversion } =
+    editor;
   const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
   if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
   if (lastFilterData) {
@@ -80,7 +82,7 @@ function extractDrawingMeta(): DrawingMeta {
     if (activeFilter === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
     if (activeFilter === 'fill') meta.fillColors = flats.fill.colours;
   }
-  if (currentPixelData) meta.pixelData = currentPixelData;
+  if (currentPixelData) Object.assign(meta, { pixelData: currentPixelData, conversion });
   return meta;
 }
 
@@ -158,10 +160,21 @@ export function thumbnailOf(canvas: HTMLCanvasElement): string {
 }
 
 /**
- * Saves the pattern canvas as a new drawing, with all that is needed to go on with it.
+ * Saves the pattern canvas as a drawing, with all that is needed to go on with it; what is saved already is renewed.
  * Answers the drawing's name, or null when it was not saved whole, which the user has then been told.
  */
-export function saveDrawing(message = '✅ 已保存到我的图纸', { draft = false } = {}): string | null {
+export const saveDrawing = (message = '✅ 已保存到我的图纸', { draft = false } = {}): string | null =>
+  withoutHighlight(() => saveCanvas(message, draft));
+
+/** Keeps what people have changed and not saved, as a draft. False when the phone refuses, which they have been told. */
+export const keepUnsavedWork = (): boolean =>
+  !hasUnsavedWork() || saveDrawing('已自动存入草稿箱', { draft: true }) !== null;
+
+/** Before unsaved work is dropped for good: keeps it, and asks when that fails. */
+export const mayDropWork = (): boolean =>
+  keepUnsavedWork() || confirm('修改没有保存，继续会丢失。仍要继续吗？');
+
+function saveCanvas(message: string, draft: boolean): string | null {
   const canvas = patternCanvas();
   if (!canvas.width || !canvas.height) return null;
   const png = encodePicture(canvas);
@@ -169,7 +182,7 @@ export function saveDrawing(message = '✅ 已保存到我的图纸', { draft = 
     myToast('画布导出失败，请重新加载图片');
     return null;
   }
-  const ts = String(Date.now());
+  const ts = drawingToRenew(draft) ?? String(Date.now());
   const meta = extractDrawingMeta();
   if (draft) meta.status = 'draft';
   try {
@@ -181,9 +194,25 @@ export function saveDrawing(message = '✅ 已保存到我的图纸', { draft = 
     announceDrawings();
     return null;
   }
+  rememberSaved(ts, draft);
   announceDrawings();
   myToast(message);
   return drawingName(ts);
+}
+
+/** A draft follows the changes of its pattern. Any other drawing, and one with a beading, stays as it was saved. */
+function drawingToRenew(asDraft: boolean): string | null {
+  const { kept } = beadingRun;
+  if (!kept || kept.pattern !== editor.currentPixelData || kept.progress) return null;
+  return kept.isDraft || (kept.version === editor.version && !asDraft) ? kept.ts : null;
+}
+
+function rememberSaved(ts: string, isDraft: boolean): void {
+  const { currentPixelData: pattern, version } = editor;
+  if (!pattern) return;
+  editor.savedVersion = version;
+  const isBeaded = beadingRun.kept?.version === version && beadingRun.kept.progress;
+  if (!isBeaded) beadingRun.kept = { pattern, version, ts, isDraft, progress: null };
 }
 
 function canvasOf({ width, height, data }: FilterPicture): HTMLCanvasElement {
@@ -211,7 +240,7 @@ function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: DrawingMeta):
     // A few photos would fill the browser's storage.
     meta: plainMeta({ ...meta, photo: undefined }),
   };
-  saveDrawingsToStore([entry, ...browserDrawings()]);
+  saveDrawingsToStore([entry, ...browserDrawings().filter(({ name }) => name !== entry.name)]);
 }
 
 /** Deletes a drawing at once; nothing happens when it is gone already. */
@@ -229,6 +258,7 @@ export function deleteDrawing(name: string): void {
     } else saveDrawingsToStore(drawings.filter((entry) => entry !== drawing));
     const ts = drawingTs(name);
     if (ts) deleteDrawingMeta(ts);
+    if (ts === beadingRun.kept?.ts) beadingRun.kept = null;
   } catch (error) {
     alert(`删除出错: ${(error as Error).message}`);
     return;

@@ -65,7 +65,7 @@ test('a colour is replaced or merged away, and its highlight goes with it', () =
   expect(colours()).toEqual(['T1 128', 'A14 64', 'B2 64']);
 });
 
-test('fifty changes can be undone, and none of them in the next pattern', async () => {
+test('fifty changes can be undone, also over a conversion, and none of them in the next picture', async () => {
   for (const code of ['B2', 'A14', ...Array(49).fill('T1')]) pressIn(code, '[title=合并至最近色]');
   expect(colours()).toEqual(['T1 256']);
   for (let step = 0; step < 60; step++) press('#retainBtn');
@@ -75,7 +75,14 @@ test('fifty changes can be undone, and none of them in the next pattern', async 
   find('#sizeSelect').dispatchEvent(new Event('change'));
   await eventually(() => expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']));
   press('#retainBtn');
-  expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
+  expect(colours()).toEqual(['T1 256']);
+  press('#retainBtn');
+  expect(colours()).toEqual(['T1 192', 'A14 64']);
+
+  await openPhoto(['wr', 'kr']);
+  const opened = colours();
+  press('#retainBtn');
+  expect(colours()).toEqual(opened);
 });
 
 test('a pixel picture is read block by block and shows what is edited', async () => {

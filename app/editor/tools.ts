@@ -1,6 +1,6 @@
 import { patternCanvas } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
-import { beginStroke, endStroke, paintCells } from '../canvas/edit.ts';
+import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
@@ -76,5 +76,6 @@ export function startTools(): void {
     begin: beginStroke,
     pass: useToolOn,
     end: endStroke,
+    cancel: cancelStroke,
   });
 }

@@ -44,7 +44,14 @@ test('leaving the full screen restores the editor, and the way home leaves nothi
 
   press('#backMainBtn');
   const home = traces();
-  for (const leave of [() => app.__appHandleBack?.(), () => press('[data-tab=home]')]) {
+  const stepBack = () => {
+    for (const left of ['keystone-calibrating', 'perler-mode', 'has-canvas']) {
+      expect(document.body.className).toContain(left);
+      app.__appHandleBack?.();
+      expect(document.body.className).not.toContain(left);
+    }
+  };
+  for (const leave of [stepBack, () => press('[data-tab=home]')]) {
     services.enterPerlerFullscreen?.();
     useEverything();
     leave();

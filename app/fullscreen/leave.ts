@@ -1,7 +1,7 @@
-import { exitPixelMode, patternCanvas } from '../canvas/canvas.ts';
+import { exitPixelMode, patternCanvas, setPixelMode } from '../canvas/canvas.ts';
 import { CREATIVE_PAGES, fullscreen, resetPerlerView } from '../canvas/fullscreen.ts';
 import { editor } from '../canvas/state.ts';
-import { setBodyState } from '../shell/body-state.ts';
+import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
@@ -12,7 +12,7 @@ export function exitPerlerMode(): void {
   cancelCalibration();
   leaveView();
   services.dwSsExitCleanup?.();
-  exitPixelMode();
+  setPixelMode(editor.currentPixelData?.img !== undefined);
   resetPerlerView();
 
   const origin = fullscreen.perlerEnterFrom;
@@ -23,6 +23,13 @@ export function exitPerlerMode(): void {
   openLayer(CREATIVE_PAGES[origin]);
   if (origin === 'cf') setBodyState('cf-open', true);
   if (origin === 'draw') services.openDrawPage?.();
+}
+
+/** The back key's step out of the full screen, with the picture still open; false when there is none. */
+export function stepFullscreenBack(): boolean {
+  if (!inBodyState('perler-mode')) return false;
+  exitPerlerMode();
+  return true;
 }
 
 function cancelCalibration(): void {
@@ -38,6 +45,7 @@ function cancelCalibration(): void {
  * passes true. The pattern and its undo steps stay.
  */
 export function exitEditorToHome(skipTabReset = false): void {
+  services.keepUnsavedWork?.();
   fullscreen.perlerEnterFrom = null;
   services.clearKeystoneState?.();
   exitPixelMode();

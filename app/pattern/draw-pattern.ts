@@ -84,13 +84,25 @@ function pegTile(side: number): HTMLCanvasElement {
   return tile.canvas;
 }
 
-/** As a small picture of one pixel a cell, drawn enlarged: many times quicker than a square for each. */
+/** Enlarged from one pixel a cell: many times quicker than a square for each. */
 function drawCells(
   context: CanvasRenderingContext2D,
   pattern: PixelData,
-  { highlight, rawPixelColors }: Pick<PhotoView, 'highlight' | 'rawPixelColors'>,
+  view: Pick<PhotoView, 'highlight' | 'rawPixelColors'>,
 ): void {
-  const { cols, rows, cellSize, pixelColors } = pattern;
+  const { cols, rows, cellSize } = pattern;
+  context.imageSmoothingEnabled = false;
+  context.drawImage(cellPicture(pattern, view), 0, 0, cols * cellSize, rows * cellSize);
+}
+
+/** The pattern as a picture of one pixel a cell, clear where no bead lies. */
+export function cellPicture(
+  { cols, rows, pixelColors }: PixelData,
+  { highlight, rawPixelColors }: Pick<PhotoView, 'highlight' | 'rawPixelColors'> = {
+    highlight: null,
+    rawPixelColors: [],
+  },
+): HTMLCanvasElement {
   const cells = readableCanvas(cols, rows);
   const picture = cells.createImageData(cols, rows);
   const pixels = new DataView(picture.data.buffer);
@@ -112,8 +124,7 @@ function drawCells(
     });
   });
   cells.putImageData(picture, 0, 0);
-  context.imageSmoothingEnabled = false;
-  context.drawImage(cells.canvas, 0, 0, cols * cellSize, rows * cellSize);
+  return cells.canvas;
 }
 
 function drawBackground(context: CanvasRenderingContext2D, pattern: PixelData, background: string): void {

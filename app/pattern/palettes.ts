@@ -17,5 +17,15 @@ export const BRAND_PALETTES: Record<Brand, PaletteEntry[]> = {
   mard: BEAD_COLOURS.mard.map(withLab),
 };
 
+/** The brand that has most of these colours. */
+export function brandOf(colours: Iterable<string>): Brand {
+  const wanted = new Set(colours);
+  const known = (brand: Brand) => BRAND_PALETTES[brand].filter(({ hex }) => wanted.has(hex)).length;
+  return BRANDS.reduce((best, brand) => (known(brand) > known(best) ? brand : best));
+}
+
+/** Charts are printed in the first one's codes. */
+const BRANDS = ['mard', 'perler', 'hama', 'artkal'] as const;
+
 /** The default palette, and the list of codes that printed charts use. */
 export const PERLER_COLORS = BRAND_PALETTES.mard;

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { drag, eventually, inPage, openApp } from '../shell/testing.ts';
+import { drag, eventually, inPage, openApp, touch } from '../shell/testing.ts';
 
 const app = await openApp('photo');
 const { find, press } = inPage(app);
@@ -53,11 +53,13 @@ test('a finger paints on the preview, and the whole touch is undone at once', as
   press('#phEditBrush'); // fills empty cells as well
   await drag(cell(0, 0), cell(0, 4));
   expect(text('#phStatTotal')).toBe('251粒');
+  await touch([cell(8, 8)], [cell(8, 8), cell(12, 12)]); // a pinch
+  expect(text('#phStatTotal')).toBe('251粒');
   press('#phEditUndo');
   press('#phEditUndo');
   expect(rows()).toEqual(before);
-  press('#phEditUndo');
-  expect(toasts()).toContain('没有可撤销的操作');
+  press('#phEditUndo'); // the conversion to this size
+  expect([text('#phStatSize'), text('#phSizeVal')]).toEqual(['64×64', '64×64']);
 });
 
 test('sharing exports the drawing that it saved, and nothing when saving fails', async () => {
@@ -76,12 +78,23 @@ test('sharing exports the drawing that it saved, and nothing when saving fails',
   expect(exported).toHaveBeenCalledOnce();
 });
 
-test('the way back leads to the clean home, and the next visit starts afresh', async () => {
+test('the page opens again as it was left, with changes kept as one draft', async () => {
+  const drawings = async () =>
+    (await (await fetch('/api/phone/photo/listDrawings', post)).json()).list.length;
+  const post = { method: 'POST', body: '[]' };
+  await fetch('/api/phone/photo/settings', { method: 'PATCH', body: '{"failing": []}' });
+  const before = await drawings();
+  press('#phColorList .btn'); // merges a colour
+  const merged = rows();
   press('#photoPageBack');
   expect(app.document.body.className).not.toContain('has-canvas');
+  expect(await drawings()).toBe(before + 1);
   await eventually(() => {
     press('#photoUploadPanel');
     expect(find('#photoPage').className).toContain('active');
   });
-  expect([find('#phEmptyCard').hidden, text('#phStatTotal')]).toEqual([false, '—']);
+  expect(rows()).toEqual(merged);
+  press('#phColorList .btn');
+  press('[data-tab=my]');
+  expect(await drawings()).toBe(before + 1);
 });

@@ -3,11 +3,12 @@ import { beadingRun, startBeading } from '../canvas/beading-run.ts';
 import { colourRow } from '../canvas/colour-row.ts';
 import { isConverting, processImage } from '../canvas/convert.ts';
 import { readThreshold } from '../canvas/merge-dialog.ts';
+import { type PhotoInHand, photoInHand, reopenPhoto } from '../canvas/photo-in-hand.ts';
 import { mergeAllBelowThreshold } from '../canvas/recolour.ts';
 import { resetPhotoSession } from '../canvas/reset.ts';
 import { editor } from '../canvas/state.ts';
 import { askFiles } from '../drawings/files.ts';
-import { loadSavedDrawings, saveDrawing } from '../drawings/store.ts';
+import { loadSavedDrawings, mayDropWork, saveDrawing } from '../drawings/store.ts';
 import { beadTotal, byCount } from '../pattern/counts.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
 import { byId, onPress } from '../shell/dom.ts';
@@ -18,9 +19,13 @@ import { chosenOption, startPickSheet } from './pick-sheet.ts';
 import { drawPreview, hasImage } from './preview.ts';
 import { phEditClose, startPreviewEdit } from './preview-edit.ts';
 
-/** Starts a new pattern. */
+/** The photo that the page was left with. */
+let leftPhoto: PhotoInHand | null = null;
+
+/** Shows the photo that the page was left with, or starts anew. */
 function openPhotoPage(): void {
-  resetPhotoSession();
+  if (leftPhoto) reopenPhoto(leftPhoto);
+  else resetPhotoSession();
   reopenPhotoPage();
   document.querySelector('#photoPage .scroll')?.scrollTo(0, 0);
 }
@@ -28,10 +33,12 @@ function openPhotoPage(): void {
 function reopenPhotoPage(): void {
   phEditClose();
   openLayer('photoPage');
+  byId('phMergeInput', HTMLInputElement).value = byId('mergeThresholdDisplay', HTMLElement).textContent;
   syncAll();
 }
 
 export function closePhotoPage(): void {
+  if (isLayerOpen('photoPage') && hasImage()) leftPhoto = photoInHand();
   closeLayer('photoPage');
   closeLayer('phPickMask');
   phEditClose();
@@ -46,7 +53,6 @@ function syncAll(): void {
   show('phSizeVal', `${size}×${size}`);
   show('phBrandVal', chosenOption('brand').text.split(' ')[0]);
   show('phPaletteVal', chosenOption('palette').text);
-  byId('phMergeInput', HTMLInputElement).value = byId('mergeThresholdDisplay', HTMLElement).textContent;
   syncPattern();
 }
 
@@ -83,7 +89,7 @@ const row = colourRow({
 function chooseImage(): void {
   phEditClose();
   albumPickAsFile(async (file) => {
-    if (!file) return;
+    if (!file || !mayDropWork()) return;
     await processImage(file);
     syncAll();
   });
@@ -155,6 +161,6 @@ export function startPhoto(): void {
   startPickSheet(syncAll);
   startPreviewEdit();
   document.addEventListener('gridColorsChanged', () => {
-    if (isLayerOpen('photoPage')) syncPattern();
+    if (isLayerOpen('photoPage')) syncAll(); // undo may have changed the choices
   });
 }

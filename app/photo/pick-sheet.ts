@@ -18,6 +18,7 @@ function openPickSheet(key: keyof typeof PICK_MAP, onPicked: () => void): void {
   const select = byId(id, HTMLSelectElement);
   const choose = (value: string) => {
     closeLayer('phPickMask');
+    if (value === select.value) return;
     select.value = value;
     select.dispatchEvent(new Event('change'));
     onPicked();

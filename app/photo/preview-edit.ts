@@ -1,5 +1,5 @@
 import { pickColour } from '../canvas/colour-picker.ts';
-import { beginStroke, endStroke, paintCells } from '../canvas/edit.ts';
+import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { followStrokes } from '../canvas/strokes.ts';
 import { canUndo, undo } from '../canvas/undo.ts';
@@ -92,6 +92,7 @@ function startStrokes(): void {
       if (colour !== undefined) paintCells(cells, colour);
     },
     end: endStroke,
+    cancel: () => tool !== 'picker' && cancelStroke(),
   });
 }
 

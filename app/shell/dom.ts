@@ -21,6 +21,16 @@ export function onSinglePress(id: string, action: () => unknown): void {
   onPress(id, ({ detail: taps }) => taps < 2 && action());
 }
 
+const SECOND_TAP_MS = 500;
+let lastSinglePress = Number.NEGATIVE_INFINITY;
+
+/** For buttons in a list that moves on when one is pressed: the second tap of two would hit the next one. */
+export const onceAtATime = (action: () => void) => (event: Event) => {
+  if (event.timeStamp - lastSinglePress < SECOND_TAP_MS) return;
+  lastSinglePress = event.timeStamp;
+  action();
+};
+
 /**
  * The style that shows a bead in its colour. Patterns come from strangers too: a text that is no colour, and might
  * bring rules of its own, is left out.

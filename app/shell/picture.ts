@@ -1,5 +1,5 @@
 /** A decoded picture, ready to be drawn. */
-export type Picture = ImageBitmap | HTMLImageElement;
+export type Picture = ImageBitmap | HTMLImageElement | HTMLCanvasElement;
 
 /** Decodes away from the page's thread. Rejects when the file holds no picture. */
 export async function decodePicture(file: Blob): Promise<Picture> {

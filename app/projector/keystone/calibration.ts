@@ -60,6 +60,13 @@ function exitKeystoneCalibration(save: boolean): void {
   updateKeystoneBtnState();
 }
 
+/** The back key's first step; false when no corners are being set. */
+export function cancelCorners(): boolean {
+  const { isCalibrating } = keystone;
+  exitKeystoneCalibration(false);
+  return isCalibrating;
+}
+
 function resetKeystoneCorners(): void {
   if (keystone.home) setCorners(keystone.home);
 }

@@ -73,6 +73,7 @@ test('saved corners outlive the app, a cancelled change does not, and the way ho
   find('#panRight').dispatchEvent(new PointerEvent('pointerdown'));
   find('#panRight').dispatchEvent(new PointerEvent('pointerup'));
   expect(localStorage.getItem('zqlt_pan')).toBe('{"x":12,"y":0}');
-  app.__appHandleBack?.();
+  app.__appHandleBack?.(); // out of the full screen
+  app.__appHandleBack?.(); // home
   expect(localStorage.getItem('zqlt_pan')).toBeNull();
 });

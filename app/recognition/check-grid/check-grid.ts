@@ -1,3 +1,4 @@
+import { mayDropWork } from '../../drawings/store.ts';
 import { inBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -103,6 +104,7 @@ function confirmLattice(): void {
 /** Leaves the check; also what the back key does. */
 export function leaveCheckGrid(): void {
   const wasApplied = recognition.cgFromApplied;
+  if (wasApplied && !mayDropWork()) return;
   recognition.cgFromApplied = false;
   closeCheckGrid();
   if (wasApplied && inBodyState('has-canvas')) services.exitEditorToHome?.(false);

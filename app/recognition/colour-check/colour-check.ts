@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
 import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
+import { saveDrawing } from '../../drawings/store.ts';
 import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
@@ -145,6 +146,8 @@ function finish(): void {
     return;
   }
   fbSubmitCellfix(colourCheck.beads, chartSize());
+  // Reading and correcting took its time: the pattern is kept even when its beading begins another day.
+  saveDrawing();
   closeColorCheck(false);
   beadingRun.bdFromPhoto = false;
   startBeading();
