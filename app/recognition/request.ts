@@ -1,11 +1,11 @@
 import { html, render } from 'lit-html';
 import { byId } from '../shell/dom.ts';
 import { hideLoading, setLoadingBar, setLoadingText, showLoading } from '../shell/loading.ts';
-import { answerNative } from '../shell/native.ts';
+import { answerNative, readAnswer } from '../shell/native.ts';
 import { markRecognitionTiming, readsOnDevice } from './bridge.ts';
 import { advanceBar, BAR_START, STEPS, stepOf } from './progress.ts';
 import { recognition } from './session.ts';
-import { type RecognitionProgress, type RecognitionResult, readAnswer } from './types.ts';
+import type { RecognitionProgress, RecognitionResult } from './types.ts';
 
 type OnAnswer = (result: RecognitionResult) => void;
 

@@ -87,13 +87,3 @@ export function placesOf(result: RecognitionResult): Homography | null {
       cornersOf({ left, top, right: left + cols * pitchX, bottom: top + rows * pitchY }),
   );
 }
-
-/** Answers of the native shell come as JSON text or as a record; null when the text isn't JSON. */
-export function readAnswer<Answer extends object>(answer: string | Answer | null): Answer | null {
-  if (typeof answer !== 'string') return answer;
-  try {
-    return JSON.parse(answer);
-  } catch {
-    return null;
-  }
-}

@@ -45,6 +45,20 @@ export interface NativeBridges {
     isOnDeviceReady?(): boolean;
     uploadAndRecognizeOnDevice?(uri: string, progress: NativeCallback, result: NativeCallback): void;
     uploadAndRecognize?(uri: string, result: NativeCallback): void;
+    /** Reads every cell of a lattice that a person has fitted. */
+    uploadAndRecognizeAdj?(uri: string, lattice: string, result: NativeCallback): void;
+    /** Reads only the legend that a person has framed. */
+    uploadAndRecognizeLegend?(
+      uri: string,
+      lattice: string,
+      box: string,
+      keepForTraining: boolean,
+      result: NativeCallback,
+    ): void;
+    getClipboardText?(reply: NativeCallback): void;
+    httpGetText?(url: string, reply: NativeCallback): void;
+    /** Answers the file address at which the page can read the picture. */
+    downloadImage?(url: string, reply: NativeCallback): void;
     uploadFeedback?(uri: string, record: string, credential: string, reply: NativeCallback): void;
     markRecognitionTiming?(key: string): void;
   };
@@ -71,7 +85,12 @@ export interface NativeCallbacks {
   __onCastDiscovered(url: string): void;
   /** The shell may put its own picker here, so callers look it up at each call. */
   openAlbumPicker(callback: (uri: string | null) => void): void;
+  /** Where one request awaits its one answer. */
+  [request: `${RequestName}_${number}`]: (answer: unknown) => void;
 }
+
+type RequestName =
+  '__onMaCloudResult' | '__onLegendResult' | '__xhsOnClip' | '__xhsOnPage' | '__xhsOnDl' | '__xhsThumb';
 
 export type NativeCallback = keyof NativeCallbacks;
 
@@ -82,4 +101,35 @@ declare global {
 /** Makes a function callable by the native shell. The only place that writes on `window`. */
 export function answerNative<Name extends NativeCallback>(name: Name, answer: NativeCallbacks[Name]): void {
   Object.assign(window, { [name]: answer });
+}
+
+let requests = 0;
+
+/**
+ * Asks the shell for one answer, under a callback name of its own: a late answer never reaches the next request.
+ * Rejects when nothing could be sent.
+ */
+export async function askShell<Answer extends object>(
+  name: RequestName,
+  send: (callback: NativeCallback) => void,
+): Promise<Answer | null> {
+  const callback = `${name}_${++requests}` as const;
+  try {
+    return await new Promise((resolve) => {
+      answerNative(callback, (answer) => resolve(readAnswer<Answer>(answer)));
+      send(callback);
+    });
+  } finally {
+    delete window[callback];
+  }
+}
+
+/** Answers of the shell come as JSON text or as a record; null when the text is neither. */
+export function readAnswer<Answer extends object>(answer: unknown): Answer | null {
+  try {
+    const record = typeof answer === 'string' ? JSON.parse(answer) : answer;
+    return typeof record === 'object' ? record : null;
+  } catch {
+    return null;
+  }
 }

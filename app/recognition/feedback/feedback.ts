@@ -1,11 +1,11 @@
 import type { PixelData } from '../../pattern/types.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { answerNative } from '../../shell/native.ts';
+import { answerNative, readAnswer } from '../../shell/native.ts';
 import type { Picture } from '../../shell/picture.ts';
 import { readText, writeText } from '../../shell/storage.ts';
 import type { CheckBead } from '../colour-check/model.ts';
 import { recognition } from '../session.ts';
-import { type RecognitionResult, readAnswer } from '../types.ts';
+import type { RecognitionResult } from '../types.ts';
 import {
   cellFixes,
   contextOfManual,
