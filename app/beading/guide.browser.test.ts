@@ -96,6 +96,11 @@ test('fingers tick single beads, boxes, and one colour as far as it can be seen'
   session.guideState.panX += right - cell(6, 0)[0];
   await touch([cell(5, 4)]);
   expect(marks()).toHaveLength(20);
+
+  vi.spyOn(app, 'confirm').mockReturnValue(true);
+  press('#bdMoreBtn');
+  press('#bdSheetMore .row:nth-child(3)'); // start over
+  expect(marks()).toEqual([]);
 });
 
 test('two fingers zoom the board within limits, also while it is locked for one', async () => {

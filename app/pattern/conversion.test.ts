@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { getCellSize } from './cell-size.ts';
-import { type CellSamples, cellSpan, gridFor, gridLevelBackgroundRemoval } from './conversion.ts';
+import {
+  beadsFromSamples,
+  type CellSamples,
+  cellSpan,
+  gridFor,
+  gridLevelBackgroundRemoval,
+  sampleRow,
+} from './conversion.ts';
+import { PERLER_COLORS } from './palettes.ts';
 
 test.each([
   [1000, 500, 32, '32×16'],
@@ -20,6 +28,21 @@ test('cells wider than the picture has pixels share them', () => {
     [1, 2],
     [1, 2],
   ]);
+});
+
+test('a cell has the mean colour of all its pixels, and where the picture is transparent there is no bead', () => {
+  const pixels: Record<string, number[]> = { '#': [0, 0, 0, 255], o: [200, 100, 50, 255], ' ': [0, 0, 0, 0] };
+  const band = ['##  ', 'oo  ', 'oo  ', '##  '].flatMap((row) => [...row].flatMap((pixel) => pixels[pixel]));
+  const samples = new Uint8ClampedArray(2 * 4);
+  sampleRow({ width: 4, height: 4, data: Uint8ClampedArray.from(band) } as ImageData, 2, samples, 0);
+  expect([...samples]).toEqual([100, 50, 25, 255, 0, 0, 0, 0]);
+
+  const conversion = beadsFromSamples(samples, { cols: 2, rows: 1 }, PERLER_COLORS, new Set());
+  let step = conversion.next();
+  while (!step.done) step = conversion.next();
+  const { pattern } = step.value;
+  expect(pattern.pixelColors[0].map((bead) => bead !== null)).toEqual([true, false]);
+  expect(pattern.colorMap.size).toBe(1);
 });
 
 test('cells on the canvas shrink as patterns grow', () => {
