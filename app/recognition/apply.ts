@@ -1,11 +1,12 @@
 import { showPattern } from '../canvas/show.ts';
 import { patternOfGrid } from '../pattern/shared-grid.ts';
 import type { PixelData } from '../pattern/types.ts';
+import type { RecognitionResult } from './answer.ts';
 import { markRecognitionTiming } from './bridge.ts';
 import { expectationsOf, patternOf, UNLISTED } from './build-pattern.ts';
 import { beginFeedbackOnChart } from './feedback/feedback.ts';
+import { latticeOf } from './lattice.ts';
 import { recognition } from './session.ts';
-import { latticeOf, type RecognitionResult } from './types.ts';
 
 /** Makes a read chart the current pattern; false when parts of it are missing. */
 export function applyCloudRecognizeGrid(result: RecognitionResult): boolean {

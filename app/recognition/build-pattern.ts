@@ -4,7 +4,8 @@ import { getCellSize } from '../pattern/cell-size.ts';
 import { countBead } from '../pattern/counts.ts';
 import { PERLER_COLORS } from '../pattern/palettes.ts';
 import type { Bead, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
-import { latticeOf, placesOf, type RecognitionResult } from './types.ts';
+import type { RecognitionResult } from './answer.ts';
+import { latticeOf, placesOf } from './lattice.ts';
 
 /** The colour of codes that no palette has. */
 export const UNLISTED = '#888888';
@@ -60,7 +61,7 @@ interface LegendExpectations {
 export function expectationsOf({ legend, legendUnverified = [] }: RecognitionResult): LegendExpectations {
   const unverified = new Set(legendUnverified.map(codeKey));
   const declared = Object.entries(legend ?? {})
-    .map(([code, quantity]) => [codeKey(code), quantity] as const)
+    .map(([code, quantity]) => [codeKey(code), quantity ?? 0] as const)
     .filter(([code, quantity]) => quantity > 0 && !unverified.has(code));
   return { expected: new Map(declared), unverified };
 }

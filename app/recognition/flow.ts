@@ -1,6 +1,7 @@
 import { editor } from '../canvas/state.ts';
 import { loadPicture, type Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
+import type { RecognitionResult } from './answer.ts';
 import { applyCloudRecognizeGrid } from './apply.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
 import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
@@ -9,7 +10,6 @@ import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
 import { readChartFromAlbum } from './request.ts';
 import { failureText, noticeText, routeOf } from './route.ts';
 import { recognition } from './session.ts';
-import type { RecognitionResult } from './types.ts';
 
 /**
  * The road from a chart's picture to a checked pattern. Its screens know nothing of each other: each tells what the

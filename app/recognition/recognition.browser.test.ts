@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { drawnPicture, eventually, openApp } from '../shell/testing.ts';
-import type { RecognitionResult } from './types.ts';
+import type { RecognitionResult } from './answer.ts';
 
 const CODES = ['A1', 'A1', 'B2', null];
 const COLORS = { a: '#FAF4C8', b: '#5DE035', '.': '#FFFFFF' };

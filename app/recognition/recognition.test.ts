@@ -2,12 +2,14 @@ import { expect, test } from 'vitest';
 import { editor } from '../canvas/state.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { mapPoint } from '../shell/homography.ts';
+import { readAnswer } from '../shell/native.ts';
+import { RecognitionResult } from './answer.ts';
 import { expectationsOf, patternOf } from './build-pattern.ts';
 import { bucketsOf, ccBeadsFromPixelData, infoText, replaceBeads } from './colour-check/model.ts';
 import { cellFixes, contextOfManual, readFailRecord } from './feedback/records.ts';
+import { placesOf } from './lattice.ts';
 import { advanceBar, BAR_START, stepOf } from './progress.ts';
-import { failureText, routeOf } from './route.ts';
-import { placesOf, type RecognitionResult } from './types.ts';
+import { failureText, noticeText, routeOf } from './route.ts';
 
 const lattice = { grid: ['A1'], originX: 0, originY: 6, pitchX: 12, pitchY: 12 };
 const unread = (listed: number, counted = listed) => ({
@@ -33,6 +35,17 @@ test.each<[string, RecognitionResult | null, string]>([
   ['no lattice', { ok: false, reason: 'locate_failed' }, 'failed'],
 ])('%s goes on its way', (_, result, route) => {
   expect(routeOf(result)).toBe(route);
+});
+
+test('an answer of any recogniser is read as far as it can be used', () => {
+  const answer = { ok: true, cols: 2, rows: 1, grid: ['A1', null], legend: { A1: null }, corners: null };
+  const result = readAnswer(
+    RecognitionResult,
+    JSON.stringify({ ...answer, unread: 'many', consensus: { clusters: 9 } }),
+  );
+  expect(result).toMatchObject({ ...answer, corners: undefined, unread: undefined, consensus: true });
+  expect(noticeText(result ?? {})).toContain('按颜色聚类推断');
+  expect(readAnswer(RecognitionResult, '<html>')).toBeNull();
 });
 
 test('a failure is named in words', () => {

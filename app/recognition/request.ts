@@ -2,10 +2,10 @@ import { html, render } from 'lit-html';
 import { byId } from '../shell/dom.ts';
 import { hideLoading, setLoadingBar, setLoadingText, showLoading } from '../shell/loading.ts';
 import { answerNative, readAnswer } from '../shell/native.ts';
+import { RecognitionProgress, RecognitionResult } from './answer.ts';
 import { markRecognitionTiming, readsOnDevice } from './bridge.ts';
 import { advanceBar, BAR_START, STEPS, stepOf } from './progress.ts';
 import { recognition } from './session.ts';
-import type { RecognitionProgress, RecognitionResult } from './types.ts';
 
 type OnAnswer = (result: RecognitionResult) => void;
 
@@ -32,13 +32,13 @@ function cloudRecognizeWithUri(uri: string, onAnswer: OnAnswer): void {
 
   answerNative('__onRecognizeResult', (answer) => {
     markRecognitionTiming('resultJs');
-    const result = readAnswer<RecognitionResult>(answer) ?? { ok: false, reason: 'bad_response' };
+    const result = readAnswer(RecognitionResult, answer) ?? { ok: false, reason: 'bad_response' };
     markRecognitionTiming('resultParsed');
     endLoading(result);
     onAnswer(result);
   });
   answerNative('__onRecognizeProgress', (event) => {
-    const progress = readAnswer<RecognitionProgress>(event);
+    const progress = readAnswer(RecognitionProgress, event);
     if (progress) showProgress(progress);
   });
   markRecognitionTiming('bridgeCall');

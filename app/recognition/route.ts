@@ -1,4 +1,4 @@
-import type { RecognitionResult } from './types.ts';
+import type { RecognitionResult } from './answer.ts';
 
 /** Where a result goes on. */
 export type Route = 'read-fail' | 'partial-review' | 'failed' | 'check-grid' | 'apply';

@@ -1,5 +1,5 @@
 import type { PixelData } from '../pattern/types.ts';
-import type { RecognitionResult } from './types.ts';
+import type { RecognitionResult } from './answer.ts';
 
 const empty = () => ({
   /** Address of the picture under recognition. */

@@ -1,3 +1,6 @@
+import * as v from 'valibot';
+import { parseRecord } from './storage.ts';
+
 /**
  * What the phone's native shell offers the page. In a plain browser, and in older shells, any of it may be missing:
  * every caller has a road without. A callback's name goes along as text; the shell calls it later, once.
@@ -109,14 +112,15 @@ let requests = 0;
  * Asks the shell for one answer, under a callback name of its own: a late answer never reaches the next request.
  * Rejects when nothing could be sent.
  */
-export async function askShell<Answer extends object>(
+export async function askShell<Schema extends v.GenericSchema>(
   name: RequestName,
+  schema: Schema,
   send: (callback: NativeCallback) => void,
-): Promise<Answer | null> {
+): Promise<v.InferOutput<Schema> | null> {
   const callback = `${name}_${++requests}` as const;
   try {
     return await new Promise((resolve) => {
-      answerNative(callback, (answer) => resolve(readAnswer<Answer>(answer)));
+      answerNative(callback, (answer) => resolve(readAnswer(schema, answer)));
       send(callback);
     });
   } finally {
@@ -124,12 +128,12 @@ export async function askShell<Answer extends object>(
   }
 }
 
-/** Answers of the shell come as JSON text or as a record; null when the text is neither. */
-export function readAnswer<Answer extends object>(answer: unknown): Answer | null {
-  try {
-    const record = typeof answer === 'string' ? JSON.parse(answer) : answer;
-    return typeof record === 'object' ? record : null;
-  } catch {
-    return null;
-  }
+/** Answers of the shell come as JSON text or as a record; null when they haven't the schema's form. */
+export function readAnswer<Schema extends v.GenericSchema>(
+  schema: Schema,
+  answer: unknown,
+): v.InferOutput<Schema> | null {
+  if (typeof answer === 'string') return parseRecord(answer, schema);
+  const result = v.safeParse(schema, answer);
+  return result.success ? result.output : null;
 }

@@ -1,5 +1,8 @@
 import { readFileSync } from 'node:fs';
+import * as v from 'valibot';
 import { expect, test } from 'vitest';
+import { RecognitionResult } from '../../app/recognition/answer.ts';
+import { routeOf } from '../../app/recognition/route.ts';
 import { recognise, recognition } from './recognition.ts';
 
 const CHART = readFileSync(new URL('../../lane/driver/heart.png', import.meta.url));
@@ -19,6 +22,10 @@ test('a picture posted to the server is answered with its grid; the next one wai
   expect(chart.grid[25]).toBe('H7');
   expect(text).toMatchObject({ ok: false, reason: expect.stringContaining('图片') });
   expect(finished).toEqual(['chart', 'text']);
+  // The app can use the answer, and finds no field of it in another form than it expects.
+  const read: Record<string, unknown> = v.parse(RecognitionResult, chart);
+  expect(routeOf(read)).toBe('check-grid');
+  expect(Object.keys(read).filter((key) => read[key] === undefined && chart[key] != null)).toEqual([]);
 });
 
 test('whoever asks hears how far the engine is', async () => {

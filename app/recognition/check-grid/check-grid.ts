@@ -4,10 +4,10 @@ import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { loadPicture, type Picture } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
+import type { RecognitionResult } from '../answer.ts';
 import { markRecognitionTiming } from '../bridge.ts';
 import { ccBeadsFromPixelData } from '../colour-check/model.ts';
 import { recognition } from '../session.ts';
-import type { RecognitionResult } from '../types.ts';
 import { drawLatticeCheck } from './draw.ts';
 
 /** Where the user goes from here. */

@@ -1,8 +1,9 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
 import { mapPoint } from '../../shell/homography.ts';
 import { type Picture, pictureSize } from '../../shell/picture.ts';
+import type { RecognitionResult } from '../answer.ts';
 import { codeColor } from '../build-pattern.ts';
-import { placesOf, type RecognitionResult } from '../types.ts';
+import { placesOf } from '../lattice.ts';
 
 interface CheckView {
   showFill: boolean;

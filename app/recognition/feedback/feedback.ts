@@ -3,9 +3,10 @@ import { myToast } from '../../shell/feedback.ts';
 import { answerNative, readAnswer } from '../../shell/native.ts';
 import type { Picture } from '../../shell/picture.ts';
 import { readText, writeText } from '../../shell/storage.ts';
+import { installedVersion } from '../../shell/version.ts';
+import { FeedbackReply, type RecognitionResult } from '../answer.ts';
 import type { CheckBead } from '../colour-check/model.ts';
 import { recognition } from '../session.ts';
-import type { RecognitionResult } from '../types.ts';
 import {
   cellFixes,
   contextOfManual,
@@ -21,13 +22,6 @@ import {
  * While the user confirms and corrects a chart, the app quietly sends what it learns from that, so that the recogniser
  * can be trained with it. Nothing here ever holds up a screen.
  */
-export interface FeedbackReply {
-  ok?: boolean;
-  fileID?: string;
-  reason?: string;
-  message?: string;
-}
-
 const OPT_OUT = 'fbOptOut';
 /** The user's choice of this run holds even where it could not be stored. */
 let optedOut: boolean | null = null;
@@ -75,7 +69,7 @@ export async function uploadFeedback(
 ): Promise<FeedbackReply | null> {
   const bridge = window.RecognizeBridge;
   if (!bridge?.uploadFeedback) throw new Error('no feedback bridge');
-  answerNative(replyName, (answer) => awaited.get(replyName)?.shift()?.(readAnswer<FeedbackReply>(answer)));
+  answerNative(replyName, (answer) => awaited.get(replyName)?.shift()?.(readAnswer(FeedbackReply, answer)));
   const text = JSON.stringify({ ...record, ts: Date.now(), ver: appVersion() });
   bridge.uploadFeedback(uri, text, import.meta.env.VITE_FEEDBACK_CREDENTIAL ?? '', replyName);
   return new Promise((resolve) => awaited.set(replyName, [...(awaited.get(replyName) ?? []), resolve]));
@@ -99,10 +93,8 @@ export function rememberUpload(uri: string, { fileID }: FeedbackReply): void {
 }
 
 function appVersion(): string {
-  const info = readAnswer<{ versionName?: string; versionCode?: number }>(
-    window.AppVersionBridge?.getVersionInfo() ?? null,
-  );
-  return info?.versionName ? `apk-${info.versionName}(${info.versionCode ?? ''})` : 'apk';
+  const info = installedVersion();
+  return info ? `apk-${info.versionName}(${info.versionCode})` : 'apk';
 }
 
 const mayUpload = (): boolean =>

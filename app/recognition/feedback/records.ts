@@ -1,6 +1,7 @@
 import { type Picture, pictureSize } from '../../shell/picture.ts';
+import type { RecognitionResult } from '../answer.ts';
 import type { CheckBead } from '../colour-check/model.ts';
-import { latticeOf, type RecognitionResult } from '../types.ts';
+import { latticeOf } from '../lattice.ts';
 
 /** A lattice as training records carry it: the first cell's top left corner, the pitch, and the number of cells. */
 interface RecordedGrid {

@@ -3,10 +3,10 @@ import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
-import { type FeedbackReply, fbOptedOut, rememberUpload, uploadFeedback } from '../feedback/feedback.ts';
+import type { FeedbackReply, RecognitionResult } from '../answer.ts';
+import { fbOptedOut, rememberUpload, uploadFeedback } from '../feedback/feedback.ts';
 import { readFailRecord } from '../feedback/records.ts';
 import { recognition } from '../session.ts';
-import type { RecognitionResult } from '../types.ts';
 
 const SUBMIT = '回传这张图，帮我们改进识别';
 const submitButton = () => byId('rfSubmit', HTMLButtonElement);
