@@ -1,3 +1,4 @@
+import { CORRECT_SWITCHES } from './cells/correct/switches.ts';
 import { CELLS_SWITCHES } from './cells/switches.ts';
 import { COLOUR_SWITCHES } from './colour/switches.ts';
 import type { Form } from './core/switch-forms.ts';
@@ -12,6 +13,7 @@ export const SWITCHES = {
   ...CORE_SWITCHES,
   ...IMAGE_SWITCHES,
   ...CELLS_SWITCHES,
+  ...CORRECT_SWITCHES,
   ...DRIVER_SWITCHES,
   ...LEGEND_SWITCHES,
   ...LATTICE_SWITCHES,

@@ -1,4 +1,5 @@
 import { normCode } from '../../lane/colour/codes.ts';
+import { createContext } from '../../lane/core/context.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import { createEngine } from '../../lane/engine.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
@@ -7,6 +8,8 @@ import { Random } from '../../training/charts/random.ts';
 import { TEST_KINDS, testCharts } from '../../training/charts/test-charts.ts';
 import type { Chart } from '../../training/charts/truth.ts';
 import { photographed } from '../../training/charts/wear.ts';
+import { total } from '../../training/measure/figures.ts';
+import { type CorrectionFigures, measureStages } from '../../training/measure/stages.ts';
 import { judge } from './verdict.ts';
 
 const DEGREE = Math.PI / 180;
@@ -41,16 +44,20 @@ interface Reading {
   calledGood: boolean;
 }
 
+/** An engine's host whose decoders answer the drawn picture that is set here, whatever file they are given. */
+function drawnHost() {
+  const drawn: { picture: PixelImage } = { picture: { rgb: new Uint8Array(), w: 0, h: 0 } };
+  const decode = () => drawn.picture;
+  const decoders = { png: decode, jpeg: decode, libvips: async () => null };
+  return { drawn, host: { ...nodeHost, decoders } };
+}
+
 /** Reads charts by the whole road from picture to grid, and compares with what they show. */
 function createReader() {
-  let picture: PixelImage;
-  const decode = () => picture;
-  const engine = createEngine({
-    ...nodeHost,
-    decoders: { png: decode, jpeg: decode, libvips: async () => null },
-  });
+  const { drawn, host } = drawnHost();
+  const engine = createEngine(host);
   return async (chart: Chart): Promise<Reading> => {
-    picture = chart.picture;
+    drawn.picture = chart.picture;
     const start = performance.now();
     const reading = await engine.recognizeOpenly(new Uint8Array());
     const seconds = (performance.now() - start) / 1000;
@@ -68,15 +75,42 @@ function compare(found: RecognitionResult, { truth }: Chart) {
   return { exact, beads, right: codes.filter(isRight).length };
 }
 
+/** Prints for each kind of chart what every correction of the read grid won and what it cost, in beads. */
+async function benchStages(part = '', charts = '20', seed = '0'): Promise<void> {
+  const { drawn, host } = drawnHost();
+  const ctx = createContext({ ...host, log: () => {} });
+  for (const [kind, draw] of kindsNamed(part)) {
+    const figures: CorrectionFigures[] = [];
+    for (const chart of draw(Number(charts), Number(seed))) {
+      drawn.picture = chart.picture;
+      const measured = await measureStages(ctx, chart, new Uint8Array());
+      if (measured) figures.push(measured);
+    }
+    if (!figures.length) continue;
+    const { beads, before, after } = total(figures.map(({ stages, ...rest }) => rest));
+    console.log(`${kind}: ${figures.length} charts, ${beads} beads; wrong before ${before}, after ${after}`);
+    for (const name of Object.keys(figures[0].stages)) {
+      const { won, cost, milliseconds } = total(figures.map(({ stages }) => stages[name]));
+      const time = (milliseconds / figures.length).toFixed(0);
+      console.log(`  ${name.padEnd(14)} won ${won}, cost ${cost}, ${time} ms a chart`);
+    }
+  }
+}
+
+const kindsNamed = (part: string) => Object.entries(KINDS).filter(([name]) => name.includes(part));
+
 /**
  * Prints per kind of chart how many sizes and beads are right; a wrong size counts as all beads wrong. After the
  * bench's name may stand a part of the kinds' names, how many charts of each, and a seed for others than last time.
+ * With "stages" before them, what each stage that corrects the grid did.
  */
-export async function bench(part = '', charts = '20', seed = '0'): Promise<void> {
+export async function bench(...words: string[]): Promise<void> {
+  if (words[0] === 'stages') return benchStages(...words.slice(1));
+  const [part = '', charts = '20', seed = '0'] = words;
   const read = createReader();
   const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 's a chart'];
   console.log('charts'.padEnd(32), ...columns.map((column) => column.padStart(column.length + 2)));
-  for (const [kind, draw] of Object.entries(KINDS).filter(([name]) => name.includes(part))) {
+  for (const [kind, draw] of kindsNamed(part)) {
     const readings: Reading[] = [];
     for (const chart of draw(Number(charts), Number(seed))) readings.push(await read(chart));
     const sum = (value: (reading: Reading) => number) =>

@@ -1,3 +1,4 @@
+import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
@@ -37,6 +38,8 @@ export interface CellRead {
 
 export interface CellReadResult {
   codes: CellCodes;
+  /** The colour of each cell. */
+  colours: readonly Rgb[];
   /** Cells with something printed in them, however many codes came of them. */
   filled: number;
   logitStore: CellLogits | null;
@@ -109,6 +112,7 @@ export async function recognizeCells(
   if (setting('EDGE_PURGE')) purgeEdges(ctx, read);
   return {
     codes: read.codes,
+    colours: medians,
     filled: setting('INK_GATE') ? cells.length : inked.length,
     logitStore: read.logits,
     wmBlanks,

@@ -38,13 +38,23 @@ export async function readPicture(
   });
   const rerun: Rerun = (given, marks) =>
     readPicture(engine, stages, { picture: run.picture, given, marks, t0: ctx.host.now() });
+  await runStages(ctx, run, stages, rerun);
+  return { answer: run.answer ?? assembleResult(ctx, run), run };
+}
+
+/** Takes a run on from where it stands. */
+export async function runStages(
+  ctx: EngineContext,
+  run: RecognitionRun,
+  stages: Readonly<Record<string, Stage>>,
+  rerun: Rerun,
+): Promise<void> {
   for (const [name, stage] of Object.entries(stages)) {
     const before = ctx.setting('HF_DBG') && takeSnapshot(run);
     const report = await stage(ctx, run, rerun);
     if (report && typeof report === 'object') run.reports[name] = report;
     if (before) for (const change of changesSince(before, run)) ctx.host.log(`[${name}] ${change}`);
-    if (run.answer) break;
+    if (run.answer) return;
     noteOrigins(run, name);
   }
-  return { answer: run.answer ?? assembleResult(ctx, run), run };
 }

@@ -7,15 +7,26 @@ import type { GridGeometry, RgbImage } from '../image/types.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
+import { alignCounts, matchInk, redecode, remap } from './stages/correct-by-key.ts';
 import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 
-/** A run from the picture to its answer, in this order. A stage's name tells who brought a code or changed a cell. */
-const STAGES: Readonly<Record<string, Stage>> = {
+type Stages = Readonly<Record<string, Stage>>;
+
+/** What is read off the picture, in this order. A stage's name tells who brought a code or changed a cell. */
+export const READING: Stages = {
   geometry,
   'cell-read': cellRead,
   'grid-synth': gridLegend,
+};
+
+/** How the grid and the chart's key then correct each other. */
+export const CORRECTIONS: Stages = {
+  cdec: redecode,
+  remap,
+  ink: matchInk,
+  align: alignCounts,
 };
 
 /**
@@ -35,6 +46,7 @@ export async function recognizeOpenly(
   engine: EngineContext,
   imgBuf: Uint8Array,
   geomOverride: GridGeometry | null = null,
+  stages: Stages = { ...READING, ...CORRECTIONS },
 ): Promise<Reading> {
   const t0 = engine.host.now();
   engine.host.progress?.({ stage: 'prep' });
@@ -43,7 +55,7 @@ export async function recognizeOpenly(
   const tilt = findTilt(image);
   const picture = { ...image, taken: null, ...(tilt && straightened(image, tilt)), file: imgBuf };
   const given = geomOverride && latticeIn(image, tilt, geomOverride);
-  return readPicture(engine, STAGES, { picture, given, marks: {}, t0 });
+  return readPicture(engine, stages, { picture, given, marks: {}, t0 });
 }
 
 /** A lattice from outside in the pixels of the straightened picture; null when it can't be one. */

@@ -1,6 +1,7 @@
 import type { CellLogits } from '../cells/logits.ts';
 import type { PaperBase } from '../cells/paper-base.ts';
 import type { CellCodes } from '../cells/read.ts';
+import type { Rgb } from '../colour/lab.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, RgbImage, TakenPicture } from '../image/types.ts';
 import { emptyLegend, type LegendState } from '../legend/legend.ts';
@@ -19,6 +20,8 @@ export interface RunGrid {
   loc: GridGeometry;
   /** One patch per cell of the lattice. */
   cells: CellPatch[];
+  /** The colour of each of them. */
+  colours: readonly Rgb[];
   /** The codes as read, over the whole lattice. */
   asRead: CellCodes;
   /** The codes as later stages correct them, row by row over the lattice's columns. */
@@ -88,6 +91,7 @@ export function createRun({ keepsOrigins, ...start }: Start): RecognitionRun {
 const emptyGrid = (): RunGrid => ({
   loc: { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 },
   cells: [],
+  colours: [],
   asRead: [],
   codes: [],
   rows: 0,

@@ -31,6 +31,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     cropLarge: (index) => cropCell(picture, loc, index, { size: 64 }),
   });
   Object.assign(grid, {
+    colours: read.colours,
     asRead: read.codes,
     filled: read.filled,
     logits: read.logitStore,
@@ -67,13 +68,14 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
 function cutForeignLines(grid: RunGrid, doubtful: OuterLines): void {
-  const { loc, cells, asRead, logits } = grid;
+  const { loc, cells, colours, asRead, logits } = grid;
   const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return;
   const isKept = new Set(kept);
   grid.filled -= cells.filter((cell, i) => !isKept.has(i) && !isBlank(cell)).length;
   grid.cells = kept.map((i) => cells[i]);
+  grid.colours = kept.map((i) => colours[i]);
   grid.asRead = kept.map((i) => asRead[i]);
   grid.logits = logits && pickCells(logits, kept);
   grid.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });

@@ -1,0 +1,197 @@
+import { codeKey } from '../../colour/codes.ts';
+import { dERGB } from '../../colour/gate-distance.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import type { CellPatch } from '../../image/types.ts';
+import type { Legend } from '../../legend/legend.ts';
+import { isBlank } from '../crop.ts';
+import type { CellLogits } from '../logits.ts';
+import { CELL_PIXELS } from '../patch.ts';
+import type { CellCodes } from '../read.ts';
+import { countCells, jointScore, modelCode, quantitiesOf, sum } from './declared.ts';
+import { readMissed } from './missed-cells.ts';
+
+/** A key that declares a smaller share of the beads says little about each code's number. */
+const COVERS = 0.7;
+const MAX_SWAPS = 2;
+const MAX_EMPTIED = 4;
+const DOUBTFUL_BEAD = 0.25;
+const SAME_COLOUR = 6;
+
+export interface AlignedChart {
+  codes: CellCodes;
+  cells: readonly CellPatch[];
+  logits: CellLogits | null;
+  legend: Legend;
+  anchors: ReadonlyMap<string, Rgb>;
+  /** Codes whose quantity was read off the chart and isn't to be corrected. */
+  printed: ReadonlySet<string>;
+}
+
+export interface Alignment {
+  /** Cells by "A1→A2". */
+  moves: Record<string, number>;
+  /** Cells emptied, and filled, by code. */
+  blanks: Record<string, number>;
+  fills: Record<string, number>;
+  /** Quantities by code, as "22→25". */
+  declFix: Record<string, string>;
+}
+
+/** What one alignment works on: numbers of cells follow every move, declared quantities stay. */
+export interface Balance extends AlignedChart {
+  declared: ReadonlyMap<string, number>;
+  counts: Map<string, number>;
+  /** Cells that a code lacks; below 0 it has too many. */
+  lacks(code: string): number;
+  put(cell: number, code: string | null): void;
+}
+
+/** Removes small differences between what a chart's key declares and what was read in its cells. */
+export async function countAlign(
+  { setting }: EngineContext,
+  chart: AlignedChart,
+  model: ModelSession | null,
+): Promise<Alignment> {
+  const alignment: Alignment = { moves: {}, blanks: {}, fills: {}, declFix: {} };
+  const balance = balanceOf(chart);
+  const total = sum(balance.declared.values());
+  const beads = sum(balance.counts.values());
+  if (!setting('COUNT_ALIGN') || !beads || total < COVERS * beads) return alignment;
+  if (Math.abs(total - beads) <= 1) alignment.moves = swapWithinLetters(balance);
+  alignment.blanks = emptySurplus(balance);
+  if (model) alignment.fills = await readMissed(model, balance);
+  alignment.declFix = correctQuantities(balance, total - sum(balance.counts.values()));
+  return alignment;
+}
+
+function balanceOf(chart: AlignedChart): Balance {
+  const { codes, legend } = chart;
+  const declared = new Map([...quantitiesOf(legend)].map(([code, quantity]) => [code, quantity ?? 0]));
+  const counts = countCells(codes);
+  const count = (code: string | null, change: number) => {
+    if (code !== null) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + change);
+  };
+  return {
+    ...chart,
+    declared,
+    counts,
+    lacks: (code) => (declared.get(code) ?? 0) - (counts.get(code) ?? 0),
+    put(cell, code) {
+      count(codes[cell], -1);
+      count(code, 1);
+      codes[cell] = code;
+    },
+  };
+}
+
+const cellsOf = (codes: CellCodes, wanted: string): number[] =>
+  [...codes.keys()].filter((i) => codes[i] !== null && codeKey(codes[i]) === wanted);
+
+const tally = (record: Record<string, number>, key: string): void => {
+  record[key] = (record[key] ?? 0) + 1;
+};
+
+/** Moves the cells that the model was least sure of from codes with too many to codes of the same letter. */
+function swapWithinLetters(balance: Balance): Record<string, number> {
+  const { codes, logits, declared, counts, anchors, cells, lacks, put } = balance;
+  const moves: Record<string, number> = {};
+  if (!logits) return moves;
+  const room = new Map<string, number>();
+  for (const code of declared.keys()) {
+    room.set(code[0], (room.get(code[0]) ?? 0) + Math.max(0, lacks(code)));
+  }
+  for (const from of [...counts.keys()].filter((code) => declared.has(code) && lacks(code) < 0)) {
+    for (const to of declared.keys()) {
+      const free = room.get(to[0]) ?? 0;
+      const most = Math.min(-lacks(from), lacks(to), free, MAX_SWAPS);
+      const [own, other] = [modelCode(from), modelCode(to)];
+      if (to === from || to[0] !== from[0] || most <= 0 || !own || !other) continue;
+      const [ownColour, otherColour] = [anchors.get(from), anchors.get(to)];
+      const looksRight = (cell: CellPatch) => {
+        if (!ownColour || !otherColour || dERGB(ownColour, otherColour) < SAME_COLOUR) return true;
+        const colour = meanColour(cell);
+        return dERGB(colour, otherColour) <= dERGB(colour, ownColour);
+      };
+      const lead = (i: number) => jointScore(logits, i, own) - jointScore(logits, i, other);
+      const unsure = cellsOf(codes, from)
+        .filter((i) => looksRight(cells[i]))
+        .sort((a, b) => lead(a) - lead(b))
+        .slice(0, most);
+      for (const i of unsure) {
+        put(i, to);
+        tally(moves, `${from}→${to}`);
+      }
+      room.set(to[0], free - unsure.length);
+    }
+  }
+  return moves;
+}
+
+function meanColour(cell: CellPatch): Rgb {
+  const sums = [0, 0, 0];
+  for (let i = 0; i < cell.length; i++) sums[i % 3] += cell[i];
+  return [sums[0] / CELL_PIXELS, sums[1] / CELL_PIXELS, sums[2] / CELL_PIXELS];
+}
+
+/** Empties cells that may well be empty, where a code has more than declared. */
+function emptySurplus({
+  codes,
+  cells,
+  logits,
+  declared,
+  counts,
+  lacks,
+  put,
+}: Balance): Record<string, number> {
+  const blanks: Record<string, number> = {};
+  if (!logits) return blanks;
+  const { B } = logits;
+  for (const code of [...counts.keys()].filter((code) => declared.has(code) && lacks(code) < 0)) {
+    const doubtful = cellsOf(codes, code)
+      .filter((i) => B[i] >= DOUBTFUL_BEAD && cells[i] && isBlank(cells[i]))
+      .sort((a, b) => B[b] - B[a])
+      .slice(0, Math.min(-lacks(code), MAX_EMPTIED));
+    for (const i of doubtful) {
+      put(i, null);
+      tally(blanks, code);
+    }
+  }
+  return blanks;
+}
+
+const MAX_CORRECTED = 2;
+const MAX_CHANGE = 3;
+/** The declared total is close enough to the grid's for one digit to make the difference. */
+const NEARLY = 0.02;
+
+/** Gives quantities with one digit misread the grid's count, when that brings the total nearer to the grid's too. */
+function correctQuantities(
+  { legend, declared, counts, printed }: Balance,
+  excess: number,
+): Record<string, string> {
+  const fixes: Record<string, string> = {};
+  if (Math.abs(excess) > NEARLY * sum(counts.values())) return fixes;
+  const isPrinted = new Set([...printed].map(codeKey));
+  const candidates = [...declared].flatMap(([code, quantity]) => {
+    const count = counts.get(code) ?? 0;
+    const change = Math.abs(quantity - count);
+    const gain = Math.abs(excess) + change - Math.abs(excess + count - quantity);
+    const fits = change > 0 && change <= MAX_CHANGE && differInOneDigit(quantity, count) && gain > 0;
+    return fits && !isPrinted.has(code) ? [{ code, quantity, count, gain }] : [];
+  });
+  for (const { code, quantity, count } of candidates
+    .sort((a, b) => b.gain - a.gain)
+    .slice(0, MAX_CORRECTED)) {
+    const key = Object.keys(legend).find((text) => codeKey(text) === code);
+    if (key) legend[key] = count;
+    fixes[code] = `${quantity}→${count}`;
+  }
+  return fixes;
+}
+
+function differInOneDigit(first: number, second: number): boolean {
+  const [a, b] = [String(first), String(second)];
+  return a.length === b.length && [...a].filter((digit, i) => digit !== b[i]).length === 1;
+}

@@ -1,0 +1,72 @@
+import type { ModelSession } from '../../core/sessions.ts';
+import type { CellPatch } from '../../image/types.ts';
+import { median } from '../../math/numeric.ts';
+import { blankProbability, type CellScores, scoreCells } from '../model.ts';
+import { CELL, CELL_PIXELS } from '../patch.ts';
+import type { Balance } from './count-align.ts';
+import { jointScore, modelCodes } from './declared.ts';
+
+const SURELY_BEAD = 0.02;
+const MOST_CELLS = 2048;
+const BATCH = 512;
+const MIN_LEAD = 1.5;
+const MAX_BLANK = 0.45;
+
+const PAPER = 244;
+const INKED_ROWS = 4;
+
+/** Reads empty cells with traces of print once more, and fills in declared codes that lack cells, the surest first. */
+export async function readMissed(
+  model: ModelSession,
+  { codes, cells, logits, declared, lacks, put }: Balance,
+): Promise<Record<string, number>> {
+  const fills: Record<string, number> = {};
+  const candidates = modelCodes(declared.keys());
+  if (!candidates.some(({ code }) => lacks(code) > 0)) return fills;
+  const missed = [...codes.keys()]
+    .filter((i) => codes[i] === null && cells[i] && (logits?.B[i] ?? 0) <= SURELY_BEAD && hasInk(cells[i]))
+    .slice(0, MOST_CELLS);
+
+  const reads: { cell: number; code: string; lead: number }[] = [];
+  for (let start = 0; start < missed.length; start += BATCH) {
+    const batch = missed.slice(start, start + BATCH);
+    const scores = await scoreCells(
+      model,
+      batch.map((i) => cells[i]),
+      CELL,
+    );
+    for (const [j, cell] of batch.entries()) {
+      if ((blankProbability(scores, j) ?? 0) < MAX_BLANK) reads.push({ cell, ...bestTwo(scores, j) });
+    }
+  }
+
+  function bestTwo({ letter, num, len }: CellScores, at: number): { code: string; lead: number } {
+    const ranked = candidates
+      .map((code) => ({ code, score: jointScore({ L: letter, N: num, K: len }, at, code) }))
+      .sort((a, b) => b.score - a.score);
+    return {
+      code: ranked[0].code.code,
+      lead: ranked[0].score - (ranked[1]?.score ?? Number.NEGATIVE_INFINITY),
+    };
+  }
+
+  for (const { cell, code, lead } of reads.sort((a, b) => b.lead - a.lead)) {
+    if (lead < MIN_LEAD || lacks(code) <= 0) continue;
+    put(cell, code);
+    fills[code] = (fills[code] ?? 0) + 1;
+  }
+  return fills;
+}
+
+/** Whether a few rows of a cell stray from its ground, and it isn't white paper. */
+function hasInk(cell: CellPatch): boolean {
+  const ground = median(Array.from({ length: CELL_PIXELS }, (_, i) => cell[3 * i]));
+  if (ground > PAPER) return false;
+  let inked = 0;
+  for (let row = 0; row < cell.length; row += CELL * 3) {
+    let strays = 0;
+    for (let i = row; i < row + CELL * 3; i++) strays += Math.abs(cell[i] - ground);
+    if (strays / 3 > 0.5 * ground + 60) inked++;
+  }
+  return inked >= INKED_ROWS;
+}

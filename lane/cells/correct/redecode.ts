@@ -1,0 +1,118 @@
+import { codeKey } from '../../colour/codes.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { Legend } from '../../legend/legend.ts';
+import type { CellLogits } from '../logits.ts';
+import type { CellCodes } from '../read.ts';
+import {
+  countCells,
+  jointScore,
+  type ModelCode,
+  modelCode,
+  modelCodes,
+  quantitiesOf,
+  sum,
+} from './declared.ts';
+
+/** From this share of the beads on the declared quantities say which codes lack cells. */
+const COVERS = 0.7;
+/** So many missing beads in all, as a share, make every large undeclared code suspect. */
+const MANY_MISSING = 0.05;
+
+/** The declared code that a cell's print fits best; the first one on ties. */
+export function bestDeclared(logits: CellLogits, cell: number, declared: readonly ModelCode[]) {
+  let best = declared[0];
+  let score = Number.NEGATIVE_INFINITY;
+  for (const candidate of declared) {
+    const value = jointScore(logits, cell, candidate);
+    if (value > score) [best, score] = [candidate, value];
+  }
+  return { best, score };
+}
+
+/** How many cells of each undeclared code insist on it: their print fits it far better than any declared one. */
+export function appealCounts(
+  codes: CellCodes,
+  logits: CellLogits,
+  declared: readonly ModelCode[],
+  margin: number,
+): Map<string, number> {
+  const known = new Set(declared.map(({ code }) => code));
+  const counts = new Map<string, number>();
+  for (const [i, code] of codes.entries()) {
+    const key = code && codeKey(code);
+    const own = code && modelCode(code);
+    if (!key || !own || known.has(key)) continue;
+    if (jointScore(logits, i, own) - bestDeclared(logits, i, declared).score <= margin) continue;
+    counts.set(key, (counts.get(key) ?? 0) + 1);
+  }
+  return counts;
+}
+
+export interface Redecoded {
+  /** Cells that got another code. */
+  changed: number;
+  /** Cells that insisted on an undeclared one. */
+  appealed: number;
+  /** The share of beads that had a declared code before. */
+  overlap: number;
+}
+
+/**
+ * Gives cells with a code that the chart's key doesn't have the declared one that their print fits best, unless they
+ * insist on their own. Cells of declared codes keep theirs: those were settled by more than their own print. Null when
+ * key and grid have too little in common for that.
+ */
+export function constrainedRedecode(
+  { setting }: EngineContext,
+  codes: CellCodes,
+  logits: CellLogits,
+  legend: Legend,
+): Redecoded | null {
+  const quantities = quantitiesOf(legend);
+  const declared = modelCodes(quantities.keys());
+  const known = new Set(declared.map(({ code }) => code));
+  const counts = countCells(codes);
+  const beads = sum(counts.values());
+  const overlap = beads ? sum([...counts].map(([code, n]) => (known.has(code) ? n : 0))) / beads : 0;
+  if (!declared.length || overlap < setting('CD_OVERLAP_MIN')) return null;
+
+  const silenced = silencedCodes(counts, quantities, setting('CD_APPEAL_CAP'));
+  const margin = setting('CD_APPEAL_MARGIN');
+  let changed = 0;
+  let appealed = 0;
+  for (const [i, code] of codes.entries()) {
+    if (code === null) continue;
+    const key = codeKey(code);
+    codes[i] = key;
+    if (known.has(key)) continue;
+    const { best, score } = bestDeclared(logits, i, declared);
+    const own = silenced.has(key) ? null : modelCode(code);
+    if (own && jointScore(logits, i, own) - score > margin) appealed++;
+    else {
+      codes[i] = best.code;
+      changed++;
+    }
+  }
+  return { changed, appealed, overlap };
+}
+
+/**
+ * Large undeclared codes whose cells can't insist on them, because declared codes miss as many: such a code is one
+ * misreading, made many times.
+ */
+function silencedCodes(
+  counts: ReadonlyMap<string, number>,
+  quantities: ReadonlyMap<string, number | null>,
+  cap: number,
+): Set<string> {
+  const beads = sum(counts.values());
+  if (sum(quantities.values()) / beads < COVERS) return new Set();
+  const missing = new Map<string, number>();
+  for (const [code, quantity] of quantities) {
+    const lacks = Math.max(0, (quantity ?? 0) - (counts.get(code) ?? 0));
+    missing.set(code[0], (missing.get(code[0]) ?? 0) + lacks);
+  }
+  const strict = sum(missing.values()) > MANY_MISSING * beads;
+  const large = [...counts].filter(([code, n]) => n > cap && !quantities.has(code));
+  return new Set(large.flatMap(([code]) => (strict || (missing.get(code[0]) ?? 0) > 0 ? [code] : [])));
+}
