@@ -18,6 +18,7 @@ import { cancelCorners } from './projector/keystone/calibration.ts';
 import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { closeCcAssign } from './recognition/colour-check/assign.ts';
 import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
+import { backToManualAlign, backToManualRegion, exitManualFlow } from './recognition/manual/flow.ts';
 import { stepReadFailBack } from './recognition/read-fail/read-fail.ts';
 import { closeBpSrcPage } from './recognition/source/source.ts';
 import type { Page } from './shell/back-router.ts';
@@ -67,6 +68,9 @@ export const PAGES: readonly Page[] = [
   { id: 'phEditCol', close: phEditClose },
   { id: 'photoPage', close: closePhotoPage, isUnderBar: true, afterBack: () => exitEditorToHome() },
   { back: stepTutorialBack },
+  { id: 'lgPage', close: backToManualRegion },
+  { id: 'mrPage', close: backToManualAlign },
+  { id: 'maPage', close: exitManualFlow },
   { id: 'ccAssignMask', close: closeCcAssign },
   { id: 'colorCheckPage', close: () => closeColorCheck(true) },
   { id: 'readFailPage', back: stepReadFailBack, isUnderBar: true },

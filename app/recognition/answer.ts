@@ -65,6 +65,17 @@ export type RecognitionResult = v.InferOutput<typeof RecognitionResult>;
 export const RecognitionProgress = v.object({ stage: text, done: number, total: number });
 export type RecognitionProgress = v.InferOutput<typeof RecognitionProgress>;
 
+/** A legend that the user has framed, read by itself. */
+export const FramedLegend = v.object({
+  ok: flag,
+  reason: text,
+  /** Quantities by code; null where none could be read. */
+  legend: maybe(v.record(v.string(), v.fallback(v.nullable(v.number()), null))),
+  /** The colours measured in the legend's blocks, by code. */
+  blockOf: maybe(v.record(v.string(), v.tuple([v.number(), v.number(), v.number()]))),
+});
+export type FramedLegend = v.InferOutput<typeof FramedLegend>;
+
 /** What the recogniser's makers answer to a record that was sent to them. */
 export const FeedbackReply = v.object({ ok: flag, fileID: text, reason: text, message: text });
 export type FeedbackReply = v.InferOutput<typeof FeedbackReply>;

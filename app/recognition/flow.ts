@@ -6,6 +6,7 @@ import { applyCloudRecognizeGrid } from './apply.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
 import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
 import { fbSubmitCloudCrop } from './feedback/feedback.ts';
+import { startManualRoad } from './manual/flow.ts';
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
 import { readChartFromAlbum } from './request.ts';
 import { failureText, noticeText, routeOf } from './route.ts';
@@ -89,4 +90,5 @@ export function startRecognition(): void {
   startCheckGrid({ ...otherWays, confirm: onLatticeConfirmed, pictureLost: onPictureLost });
   startColourCheck({ back: backFromColours });
   startReadFail(otherWays);
+  startManualRoad({ apply });
 }

@@ -70,6 +70,8 @@ const bridges: NativeBridges = {
     isOnDeviceReady: () => false,
     uploadAndRecognizeOnDevice: (uri, progress, result) =>
       void readChart(uri, (event) => answer(progress, event)).then((answered) => answer(result, answered)),
+    uploadAndRecognizeAdj: (uri, lattice, result) =>
+      void readChart(uri, () => {}, lattice).then((answered) => answer(result, answered)),
     uploadFeedback: (uri, record, _credential, reply) => answer(reply, ask('uploadFeedback', uri, record)),
   },
   VezivBridge: {

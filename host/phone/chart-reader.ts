@@ -1,8 +1,16 @@
-/** Sends a picture to the recognition engine and hears how far it is. Never rejects: every request has one answer. */
-export async function readChart(uri: string, onProgress: (event: object) => void): Promise<object> {
+/**
+ * Sends a picture to the recognition engine, with the lattice that a person has fitted to it if there is one, and hears
+ * how far it is. Never rejects: every request has one answer.
+ */
+export async function readChart(
+  uri: string,
+  onProgress: (event: object) => void,
+  lattice?: string,
+): Promise<object> {
   try {
     const picture = await readable(await (await fetch(uri)).blob());
-    const reply = await fetch('/api/recognise?progress', { method: 'POST', body: picture });
+    const given = lattice ? `&lattice=${encodeURIComponent(lattice)}` : '';
+    const reply = await fetch(`/api/recognise?progress${given}`, { method: 'POST', body: picture });
     let answer: object | undefined;
     for await (const line of linesOf(reply)) {
       const report = JSON.parse(line);

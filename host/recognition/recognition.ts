@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
+import { HTTPException } from 'hono/http-exception';
 import { stream } from 'hono/streaming';
 import type { RecognitionProgress } from '../../lane/core/host.ts';
 import type { GridGeometry } from '../../lane/image/types.ts';
@@ -73,16 +74,26 @@ const start = (): ChildProcess =>
     serialization: 'advanced',
   });
 
+function latticeFrom(text: string | undefined): GridGeometry | undefined {
+  try {
+    return text ? JSON.parse(text) : undefined;
+  } catch {
+    throw new HTTPException(400, { message: 'lattice is no JSON' });
+  }
+}
+
 /**
  * `curl --data-binary @chart.png http://localhost:5173/api/recognise` answers the reading as JSON. With `?progress`
- * the answer is a line of its own, after a line for each step on the way.
+ * the answer is a line of its own, after a line for each step on the way; `?lattice=JSON` is one that a person confirmed.
  */
 export const recognition = new Hono().post('/recognise', async (context) => {
   const file = new Uint8Array(await context.req.arrayBuffer());
-  if (context.req.query('progress') === undefined) return context.json(await recognise(file));
+  const lattice = latticeFrom(context.req.query('lattice'));
+  if (context.req.query('progress') === undefined)
+    return context.json(await recognise(file, undefined, lattice));
   return stream(context, async (lines) => {
     const write = (report: Report) => lines.write(`${JSON.stringify(report)}\n`);
-    const answer = await recognise(file, (progress) => void write({ progress }));
+    const answer = await recognise(file, (progress) => void write({ progress }), lattice);
     await write({ answer });
   });
 });

@@ -6,6 +6,7 @@ import { readText, writeText } from '../../shell/storage.ts';
 import { installedVersion } from '../../shell/version.ts';
 import { FeedbackReply, type RecognitionResult } from '../answer.ts';
 import type { CheckBead } from '../colour-check/model.ts';
+import type { ManualLattice, ManualRegion } from '../manual/lattice.ts';
 import { recognition } from '../session.ts';
 import {
   cellFixes,
@@ -13,8 +14,6 @@ import {
   contextOfResult,
   type FeedbackContext,
   foundCropRecord,
-  type ManualLattice,
-  type ManualRegion,
   manualCropRecord,
 } from './records.ts';
 

@@ -2,6 +2,7 @@ import { type Picture, pictureSize } from '../../shell/picture.ts';
 import type { RecognitionResult } from '../answer.ts';
 import type { CheckBead } from '../colour-check/model.ts';
 import { latticeOf } from '../lattice.ts';
+import { cellsIn, type ManualLattice, type ManualRegion } from '../manual/lattice.ts';
 
 /** A lattice as training records carry it: the first cell's top left corner, the pitch, and the number of cells. */
 interface RecordedGrid {
@@ -20,27 +21,6 @@ export interface FeedbackContext {
   imgH: number | null;
   grid: RecordedGrid;
   cellReader: string | null;
-}
-
-/** A lattice fitted by hand, on a working copy of the source picture. */
-export interface ManualLattice {
-  img: Picture;
-  origW: number;
-  origH: number;
-  srcUri: string | null;
-  cellImg: number;
-  gridOffsetX: number;
-  gridOffsetY: number;
-}
-
-/** The region of the working copy that holds the pattern, its edges in per cent. */
-export interface ManualRegion {
-  L: number;
-  R: number;
-  T: number;
-  B: number;
-  cols: number;
-  rows: number;
 }
 
 const rounded = (value: number, decimals: number): number =>
@@ -103,25 +83,19 @@ export function manualCropRecord(lattice: ManualLattice, region: ManualRegion) {
   };
 }
 
-/** A region's edge may lie this share of a cell past the line that is meant. */
-const PAST_LINE = 0.05;
-
 export function contextOfManual(lattice: ManualLattice, region: ManualRegion): FeedbackContext {
+  const { originX, originY, pitchX } = cellsIn(lattice, region);
   const { width, height } = pictureSize(lattice.img);
-  const { cellImg: cell } = lattice;
-  const firstCell = (offset: number, edge: number) =>
-    offset + Math.ceil((edge - offset) / cell - PAST_LINE) * cell;
   const scaleX = lattice.origW / width;
-  const scaleY = lattice.origH / height;
   return {
     alignPath: 'manual',
     srcUri: lattice.srcUri,
     imgW: lattice.origW,
     imgH: lattice.origH,
     grid: {
-      offX: rounded(firstCell(lattice.gridOffsetX, (region.L / 100) * width) * scaleX, 2),
-      offY: rounded(firstCell(lattice.gridOffsetY, (region.T / 100) * height) * scaleY, 2),
-      cell: rounded(cell * scaleX, 3),
+      offX: rounded(originX * scaleX, 2),
+      offY: rounded((originY * lattice.origH) / height, 2),
+      cell: rounded(pitchX * scaleX, 3),
       cols: region.cols,
       rows: region.rows,
     },
