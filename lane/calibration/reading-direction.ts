@@ -1,15 +1,12 @@
-import { cropCell, isBlank } from '../cells/crop.ts';
+import { cropCell } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
+import { SAMPLE, samplePrinted } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { quarterTurned } from '../image/quarter-turn.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
 
-const SAMPLE = 48;
-/** Cells looked at for so many that hold print. */
-const LOOKS = 400;
-const GOLDEN = (Math.sqrt(5) - 1) / 2;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const CLEAREST = 0.8;
 /** Codes that stand upright are read with a lead beyond this, all others with less. */
@@ -21,7 +18,7 @@ export async function quartersToUpright(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number> {
-  const cells = printedCells(image, loc);
+  const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
   if (cells.length < SAMPLE / 4) return 0;
   const leads: number[] = [];
   for (let quarters = 0; quarters < 4; quarters++) {
@@ -31,15 +28,6 @@ export async function quartersToUpright(
   }
   const best = leads.indexOf(Math.max(...leads));
   return leads[best] > Math.max(UPRIGHT, 2 * leads[0]) ? best : 0;
-}
-
-function printedCells(image: PixelImage, loc: GridGeometry): CellPatch[] {
-  const printed: CellPatch[] = [];
-  for (let look = 0; look < LOOKS && printed.length < SAMPLE; look++) {
-    const cell = cropCell(image, loc, Math.floor(((look * GOLDEN) % 1) * loc.cols * loc.rows));
-    if (!isBlank(cell)) printed.push(cell);
-  }
-  return printed;
 }
 
 /** By how much the best code leads in the clearest cells. */

@@ -12,7 +12,9 @@ import { cropByModel, exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
+import { findLinedBox } from './lined-box.ts';
 import { findMaskBox } from './mask-box.ts';
+import { keepCodes } from './printed-codes.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
 
 /** Larger lattices teach a model nothing new. */
@@ -78,6 +80,9 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
     box = maskBox;
   }
+  const lined = findLinedBox(image, lattice, box);
+  trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
+  if (lined) box = await keepCodes(sessions.cell, image, lattice, box, lined);
   const loc = cutOut(lattice, box);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }

@@ -11,8 +11,8 @@ const block = (columns: number, rows: number, isInside = (_x: number, _y: number
 
 test.each<[string, Float32Array, object | null]>([
   ['a plain grid', block(40, 30), { X: [0, 39], Y: [0, 29] }],
-  ['the smallest grid', block(16, 16), { X: [0, 15], Y: [0, 15] }],
-  ['too few rows', block(40, 15), null],
+  ['an earring', block(5, 5), { X: [0, 4], Y: [0, 4] }],
+  ['too few rows', block(40, 4), null],
   ['one full row', block(GC, 1), null],
   ['a gap inside', block(40, 30, (x) => x !== 20), { X: [0, 39], Y: [0, 29] }],
   ['weak columns beside it', block(42, 40, (x, y) => x < 40 || y < 15), { X: [0, 41], Y: [0, 39] }],

@@ -2,8 +2,8 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { Box, Span } from './axis.ts';
 import { CHANNELS, GC, GR } from './features.ts';
 
-/** Cells that the longest row and the longest column of a grid must have. */
-const GRID_MIN = 16;
+/** Cells that the longest row and the longest column of a grid must have: those of an earring. */
+const GRID_MIN = 5;
 /** A weaker row or column still belongs to the grid beside it with this many. */
 const MARGIN_MIN = 15;
 

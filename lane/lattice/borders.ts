@@ -1,0 +1,97 @@
+import { luma709 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
+import { type Axis, type AxisCells, type Lattice, other } from './axis.ts';
+
+/** How clearly the borders between a lattice's cells are printed, in levels of brightness. */
+export interface Borders {
+  /** The border before cell `line` of an axis, beside the `across`-th line of cells; one more than there are cells. */
+  at(line: number, across: number): number;
+}
+
+/** A border's own length is read in its middle part only: where four cells meet, other borders cross it. */
+const FROM = 0.2;
+const TO = 0.8;
+const SAMPLES = 12;
+/** Pixels from a border at which the cells beside it are read. */
+const BESIDE = 2;
+
+/**
+ * Measures the borders that cut an axis, each as the larger of the step from cell to cell and of a line between them.
+ * With `shift` the same is measured so many cells further on, where no border should be.
+ */
+export function measureBorders(image: PixelImage, lattice: Lattice, axis: Axis, shift = 0): Borders {
+  const along = lattice[axis];
+  const across = lattice[other(axis)];
+  const [size, step, acrossSize, acrossStep] =
+    axis === 'X' ? [image.w, 3, image.h, image.w * 3] : [image.h, image.w * 3, image.w, 3];
+  const slack = Math.max(1, Math.round(0.06 * along.pitch));
+  const reach = BESIDE + 1 + slack;
+  const strengths = new Float32Array((along.count + 1) * across.count);
+  const profile = new Float64Array(2 * reach + 1);
+  for (let cell = 0; cell < across.count; cell++) {
+    const places = samplesOf(across, cell, acrossSize);
+    if (places.length < 3) continue;
+    for (let line = 0; line <= along.count; line++) {
+      const middle = Math.round(along.origin + (line + shift) * along.pitch);
+      if (middle < 0 || middle >= size) continue;
+      profile.fill(0);
+      for (const place of places) {
+        for (let i = 0; i < profile.length; i++) {
+          const at = Math.max(0, Math.min(size - 1, middle + i - reach));
+          profile[i] += luma709(image.rgb, at * step + place * acrossStep);
+        }
+      }
+      strengths[cell * (along.count + 1) + line] = strongest(profile) / places.length;
+    }
+  }
+  return { at: (line, cell) => strengths[cell * (along.count + 1) + line] };
+}
+
+function samplesOf({ origin, pitch }: AxisCells, cell: number, size: number): number[] {
+  const from = Math.max(0, Math.round(origin + (cell + FROM) * pitch));
+  const to = Math.min(size - 1, Math.round(origin + (cell + TO) * pitch));
+  const step = Math.max(1, Math.floor((to - from) / SAMPLES));
+  const places = [];
+  for (let at = from; at <= to; at += step) places.push(at);
+  return places;
+}
+
+/** The clearest step or line anywhere in a profile, leaving room for what lies beside it. */
+function strongest(profile: Float64Array): number {
+  let best = 0;
+  for (let i = BESIDE + 1; i < profile.length - BESIDE - 1; i++) {
+    const before = (profile[i - BESIDE] + profile[i - BESIDE - 1]) / 2;
+    const after = (profile[i + BESIDE] + profile[i + BESIDE + 1]) / 2;
+    best = Math.max(best, Math.abs(after - before), Math.abs(profile[i] - (before + after) / 2));
+  }
+  return best;
+}
+
+/** Whether nothing is printed in a cell's middle. */
+export function isPlainCell(
+  { rgb, w, h }: PixelImage,
+  { X, Y }: Lattice,
+  column: number,
+  row: number,
+): boolean {
+  const PARTS = 3;
+  const edge = ({ origin, pitch }: AxisCells, cell: number, part: number) =>
+    Math.round(origin + (cell + FROM + (part * (TO - FROM)) / PARTS) * pitch);
+  if (edge(X, column, 0) < 0 || edge(Y, row, 0) < 0) return false;
+  if (edge(X, column, PARTS) >= w || edge(Y, row, PARTS) >= h) return false;
+  let low = 255;
+  let high = 0;
+  for (let part = 0; part < PARTS * PARTS; part++) {
+    const [u, v] = [part % PARTS, Math.floor(part / PARTS)];
+    let sum = 0;
+    let count = 0;
+    for (let y = edge(Y, row, v); y <= edge(Y, row, v + 1); y++) {
+      for (let x = edge(X, column, u); x <= edge(X, column, u + 1); x++, count++) {
+        sum += luma709(rgb, (y * w + x) * 3);
+      }
+    }
+    low = Math.min(low, sum / count);
+    high = Math.max(high, sum / count);
+  }
+  return high - low < 12;
+}

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest';
+import type { Rgb } from '../colour/lab.ts';
+import type { Box } from './axis.ts';
+import { findLinedBox } from './lined-box.ts';
+import { paint, WHITE } from './testing.ts';
+
+const CELL = 20;
+const cells = (count: number) => ({ pitch: CELL, origin: 0, count });
+const INK: Rgb = [30, 30, 30];
+const GREY: Rgb = [190, 190, 190];
+const GRID: Box = { X: [3, 18], Y: [4, 15] };
+
+/** A grid, empty but for a few beads, with lines of text above and below it on a page of 22 × 24 cells. */
+const page = (line: Rgb) =>
+  paint(22 * CELL, 24 * CELL, (x, y) => {
+    const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
+    const [u, v] = [x % CELL, y % CELL];
+    const isInside = (cell: number, [first, last]: [number, number]) => cell >= first && cell <= last;
+    if (!isInside(column, GRID.X) || !isInside(row, GRID.Y)) {
+      return row % 4 === 2 && v > 6 && v < 14 && (x * 7) % 31 < 9 ? INK : WHITE;
+    }
+    if (u === 0 || v === 0) return line;
+    return (column * row) % 5 === 1 ? [220, 60, 60] : WHITE;
+  });
+
+test('a grid ends where its printed lines end, not where the text around it does', () => {
+  const lattice = { X: cells(22), Y: cells(24) };
+  const everything: Box = { X: [0, 21], Y: [0, 23] };
+  expect(findLinedBox(page(GREY), lattice, everything)).toEqual(GRID);
+  expect(findLinedBox(page(WHITE), lattice, everything)).toBeNull();
+});

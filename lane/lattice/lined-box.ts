@@ -1,0 +1,163 @@
+import type { PixelImage } from '../image/types.ts';
+import { type Axis, type Box, type Lattice, other, SIDES, type Span } from './axis.ts';
+import { type Borders, isPlainCell, measureBorders } from './borders.ts';
+
+/** A border fainter than this is none, however quiet the picture. */
+const FAINTEST = 5;
+/** A cell belongs to a grid when it has this share of its four borders. */
+const LINED = 0.7;
+/** A grid's cells have nearly all of them. */
+const GRID = 0.85;
+/** Fewer cells a side are no grid. */
+const SMALLEST = 5;
+/** Empty cells that tell whether a grid's lines run on between them. */
+const ENOUGH_PLAIN = 12;
+
+interface LinedGrid {
+  columns: Borders;
+  rows: Borders;
+  /** From this strength on a border is printed. */
+  least: number;
+}
+
+/**
+ * The part of a box whose cells have printed borders all around: what stands beside a grid, such as a caption, a list
+ * or a second picture, has none. Null when the lines aren't clear enough to cut anything off, and for charts without
+ * lines. It never reaches further than the box.
+ */
+export function findLinedBox(image: PixelImage, lattice: Lattice, box: Box): Box | null {
+  const grid = measureGrid(image, lattice, box);
+  const shares = cellShares(lattice, grid);
+  const core = densestBox(lattice, shares);
+  if (!core) return null;
+  const span = (axis: Axis): Span =>
+    growWithin(box[axis], core[axis], (line) => lineShare(grid, core, axis, line));
+  const lined: Box = { X: span('X'), Y: span('Y') };
+  if (SIDES.some(({ axis }) => lined[axis][1] - lined[axis][0] + 1 < SMALLEST)) return null;
+  const isClear = meanShare(lattice, shares, core) >= GRID && clearness(grid, core) >= 1.3;
+  return isClear && (hasInnerLines(image, lattice, grid, lined) ?? endsAtOnce(grid, core, lined, box))
+    ? lined
+    : null;
+}
+
+const quantile = (values: number[], share: number): number =>
+  values.sort((a, b) => a - b)[Math.floor(values.length * share)] ?? 0;
+
+function* cellsIn({ X, Y }: Box): Generator<[column: number, row: number]> {
+  for (let row = Y[0]; row <= Y[1]; row++) {
+    for (let column = X[0]; column <= X[1]; column++) yield [column, row];
+  }
+}
+
+/** A printed border is told from noise by what the same measure finds in the middle of cells without print. */
+function measureGrid(image: PixelImage, lattice: Lattice, box: Box): LinedGrid {
+  const columns = measureBorders(image, lattice, 'X');
+  const rows = measureBorders(image, lattice, 'Y');
+  const middles = measureBorders(image, lattice, 'X', 0.5);
+  const seen: number[] = [];
+  const noise: number[] = [];
+  for (const [column, row] of cellsIn(box)) {
+    seen.push(columns.at(column, row), rows.at(row, column));
+    if (isPlainCell(image, lattice, column, row)) noise.push(middles.at(column, row));
+  }
+  const typical = quantile(seen, 0.3);
+  const quiet = noise.length >= ENOUGH_PLAIN ? 2.5 * quantile(noise, 0.5) : Number.POSITIVE_INFINITY;
+  return { columns, rows, least: Math.max(FAINTEST, Math.min(0.5 * typical, quiet)) };
+}
+
+/** Which share of its borders a cell has. */
+function shareOf({ columns, rows, least }: LinedGrid, column: number, row: number): number {
+  const borders = [
+    columns.at(column, row),
+    columns.at(column + 1, row),
+    rows.at(row, column),
+    rows.at(row + 1, column),
+  ];
+  return borders.filter((strength) => strength >= least).length / 4;
+}
+
+function cellShares({ X, Y }: Lattice, grid: LinedGrid): Float32Array {
+  return Float32Array.from({ length: X.count * Y.count }, (_, i) =>
+    shareOf(grid, i % X.count, Math.floor(i / X.count)),
+  );
+}
+
+/** The rectangle with the most cells that are lined, less those that aren't. */
+function densestBox({ X, Y }: Lattice, shares: Float32Array): Box | null {
+  let box: Box | null = null;
+  let most = 0;
+  const sums = new Float64Array(X.count);
+  for (let top = 0; top < Y.count; top++) {
+    sums.fill(0);
+    for (let bottom = top; bottom < Y.count; bottom++) {
+      let run = 0;
+      let start = 0;
+      for (let column = 0; column < X.count; column++) {
+        sums[column] += shares[bottom * X.count + column] - LINED;
+        if (run <= 0) [run, start] = [0, column];
+        run += sums[column];
+        if (run > most) [most, box] = [run, { X: [start, column], Y: [top, bottom] }];
+      }
+    }
+  }
+  return box;
+}
+
+/** The mean share of borders along a column or row, as far as the core reaches. */
+function lineShare(grid: LinedGrid, core: Box, axis: Axis, line: number): number {
+  const [from, to] = core[other(axis)];
+  let sum = 0;
+  for (let at = from; at <= to; at++) sum += axis === 'X' ? shareOf(grid, line, at) : shareOf(grid, at, line);
+  return sum / (to - from + 1);
+}
+
+/** From the core back towards the box, over lines that continue the grid; never beyond the box. */
+function growWithin([first, last]: Span, [from, to]: Span, share: (line: number) => number): Span {
+  let start = from;
+  let end = to;
+  while (start > first && share(start - 1) >= LINED) start--;
+  while (end < last && share(end + 1) >= LINED) end++;
+  return [Math.max(start, first), Math.min(end, last)];
+}
+
+function meanShare({ X }: Lattice, shares: Float32Array, core: Box): number {
+  const inside = [...cellsIn(core)].map(([column, row]) => shares[row * X.count + column]);
+  return inside.reduce((a, b) => a + b, 0) / inside.length;
+}
+
+/** How far even the core's faint borders stand above what counts as one. */
+function clearness({ columns, rows, least }: LinedGrid, core: Box): number {
+  const strengths = [...cellsIn(core)].flatMap(([column, row]) => [
+    columns.at(column, row),
+    rows.at(row, column),
+  ]);
+  return quantile(strengths, 0.2) / least;
+}
+
+/** Whether lines run on between neighbours without print; null when there are too few to tell. */
+function hasInnerLines(image: PixelImage, lattice: Lattice, grid: LinedGrid, box: Box): boolean | null {
+  let pairs = 0;
+  let lined = 0;
+  for (let row = box.Y[0]; row <= box.Y[1]; row++) {
+    let wasPlain = false;
+    for (let column = box.X[0]; column <= box.X[1]; column++) {
+      const plain = isPlainCell(image, lattice, column, row);
+      if (plain && wasPlain) {
+        pairs++;
+        lined += Number(grid.columns.at(column, row) >= grid.least);
+      }
+      wasPlain = plain;
+    }
+  }
+  return pairs < ENOUGH_PLAIN ? null : lined >= 0.5 * pairs;
+}
+
+/** A full picture has no empty cells: there the lines must end at once wherever something is cut off. */
+function endsAtOnce(grid: LinedGrid, core: Box, lined: Box, box: Box): boolean {
+  return SIDES.every(({ axis, end }) => {
+    const edge = lined[axis][end];
+    if (edge === box[axis][end]) return true;
+    const beyond = end === 0 ? edge - 1 : edge + 1;
+    return lineShare(grid, core, axis, edge) - lineShare(grid, core, axis, beyond) >= 0.25;
+  });
+}
