@@ -20,6 +20,7 @@ import { closeCcAssign } from './recognition/colour-check/assign.ts';
 import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
 import { backToManualAlign, backToManualRegion, exitManualFlow } from './recognition/manual/flow.ts';
 import { stepReadFailBack } from './recognition/read-fail/read-fail.ts';
+import { closeXhsPick } from './recognition/share-link/share-link.ts';
 import { closeBpSrcPage } from './recognition/source/source.ts';
 import type { Page } from './shell/back-router.ts';
 
@@ -76,6 +77,7 @@ export const PAGES: readonly Page[] = [
   { id: 'readFailPage', back: stepReadFailBack, isUnderBar: true },
   { id: 'checkGridPage', close: leaveCheckGrid },
   { id: 'bpSrcPage', close: closeBpSrcPage, isUnderBar: true },
+  { id: 'xhsPickPage', close: closeXhsPick, isUnderBar: true },
   { id: 'myDrawingsPage', close: hideMyDrawingsPage },
   { id: 'cmlrMask', isUnderBar: true },
   { id: 'cmlDetailPage', close: closeDetail, isUnderBar: true },

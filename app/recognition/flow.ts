@@ -1,16 +1,16 @@
 import { editor } from '../canvas/state.ts';
 import { loadPicture, type Picture } from '../shell/picture.ts';
-import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
 import { applyCloudRecognizeGrid } from './apply.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
 import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
 import { fbSubmitCloudCrop } from './feedback/feedback.ts';
-import { startManualRoad } from './manual/flow.ts';
+import { openManualAlign, startManualRoad } from './manual/flow.ts';
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
-import { readChartFromAlbum } from './request.ts';
+import { cloudRecognizeWithUri, readChartFromAlbum } from './request.ts';
 import { failureText, noticeText, routeOf } from './route.ts';
 import { recognition } from './session.ts';
+import { startShareLink } from './share-link/share-link.ts';
 
 /**
  * The road from a chart's picture to a checked pattern. Its screens know nothing of each other: each tells what the
@@ -73,16 +73,20 @@ function backFromColours(): void {
 /** Goes on with the same chart on the manual road; without it, with another one. */
 async function alignByHand(): Promise<void> {
   const uri = recognition.lastRecognizeUri;
-  if (!uri) {
-    startCloudRecognize();
-    return;
-  }
+  if (uri && (await alignPicture(uri))) return;
+  if (uri) alert('图片加载失败，请重新选择图片');
+  startCloudRecognize();
+}
+
+async function alignPicture(uri: string): Promise<boolean> {
   const chart = await loadPicture(uri);
-  if (chart) services.openManualAlign?.(chart, uri);
-  else {
-    alert('图片加载失败，请重新选择图片');
-    startCloudRecognize();
-  }
+  if (chart) await openManualAlign(chart, uri);
+  return chart !== null;
+}
+
+async function readSharedChart(uri: string): Promise<void> {
+  if (window.RecognizeBridge?.isReady?.()) cloudRecognizeWithUri(uri, onAnswer);
+  else if (!(await alignPicture(uri))) alert('图片加载失败');
 }
 
 export function startRecognition(): void {
@@ -91,4 +95,5 @@ export function startRecognition(): void {
   startColourCheck({ back: backFromColours });
   startReadFail(otherWays);
   startManualRoad({ apply });
+  startShareLink({ picked: readSharedChart });
 }

@@ -23,7 +23,7 @@ export function readChartFromAlbum(onAnswer: OnAnswer): void {
 }
 
 /** Reads the chart at a file address. The shell decides whether the phone or the cloud does it. */
-function cloudRecognizeWithUri(uri: string, onAnswer: OnAnswer): void {
+export function cloudRecognizeWithUri(uri: string, onAnswer: OnAnswer): void {
   const isOnDevice = readsOnDevice();
   showLoading(isOnDevice ? '本机识别启动中…' : '正在上传图片…');
   timeline.reset();

@@ -2,6 +2,7 @@ import './source/source.css';
 import './check-grid/check-grid.css';
 import './colour-check/colour-check.css';
 import './read-fail/read-fail.css';
+import './share-link/share-link.css';
 import './manual/stage.css';
 import './manual/align/align.css';
 import './manual/region/region.css';

@@ -1,7 +1,6 @@
 import type { CalligraphySheet, SavedLook } from '../canvas/state.ts';
 import type { CommunityItem } from '../community/item.ts';
 import type { BeadingOptions, BeadingProgress } from '../pattern/beading.ts';
-import type { Picture } from './picture.ts';
 
 export type TabName = 'home' | 'discover' | 'my';
 
@@ -71,9 +70,6 @@ export interface Services {
   refreshColorCheck(): void;
   /** Forgets the chart that was read, before a new creation. */
   resetRecognition(): void;
-  openManualAlign(chart: Picture, uri: string): void;
-  startManualAlignFromFile(file: File, uri: string | null): void;
-  openXhsPick(): void;
 
   // Creative modes
   openGridPage(): void;

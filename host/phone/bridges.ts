@@ -38,6 +38,14 @@ function answer(callback: NativeCallback, value: unknown): void {
   setTimeout(() => (window[callback] as ((value: unknown) => void) | undefined)?.(value), 30);
 }
 
+/** The same for calls that take their time. */
+async function callLater(callback: NativeCallback, ...[operation, ...parameters]: Call): Promise<void> {
+  const body = JSON.stringify(parameters);
+  const reply = await fetch(`/api/phone/${phone}/${operation}`, { method: 'POST', body });
+  const { uri, ...rest } = await reply.json();
+  answer(callback, JSON.stringify({ ...rest, ...(uri && { uri: new URL(uri, location.href).href }) }));
+}
+
 const bridges: NativeBridges = {
   FileBridge: {
     listDrawings: () => callNow('listDrawings'),
@@ -72,6 +80,9 @@ const bridges: NativeBridges = {
       void readChart(uri, (event) => answer(progress, event)).then((answered) => answer(result, answered)),
     uploadAndRecognizeAdj: (uri, lattice, result) =>
       void readChart(uri, () => {}, lattice).then((answered) => answer(result, answered)),
+    getClipboardText: (reply) => void callLater(reply, 'getClipboardText'),
+    httpGetText: (url, reply) => void callLater(reply, 'httpGetText', url),
+    downloadImage: (url, reply) => void callLater(reply, 'downloadImage', url),
     uploadFeedback: (uri, record, _credential, reply) => answer(reply, ask('uploadFeedback', uri, record)),
   },
   VezivBridge: {

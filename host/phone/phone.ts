@@ -1,9 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import { appendFileSync, readFileSync } from 'node:fs';
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
+import { fetchFromPhone, SHARED_TEXT } from '../notes/notes.ts';
 import { sendFile } from '../send-file.ts';
 import { CastServer } from './cast-server.ts';
 import { Drawings } from './drawings.ts';
@@ -16,6 +18,8 @@ interface PhoneSettings {
   /** Operations that fail, by name. */
   failing: string[];
   albumPermission: boolean;
+  /** What was copied last in another app. */
+  clipboard: string;
   version: { versionName: string; versionCode: number };
   update: {
     hasUpdate: boolean;
@@ -27,7 +31,15 @@ interface PhoneSettings {
   };
 }
 
-type Phone = { drawings: Drawings; cast: CastServer; settings: PhoneSettings; feedbackFile: string };
+interface Phone {
+  name: string;
+  drawings: Drawings;
+  cast: CastServer;
+  settings: PhoneSettings;
+  feedbackFile: string;
+  /** Where pictures lie that came from elsewhere. */
+  pictures: string;
+}
 type Operation = (phone: Phone, ...parameters: never[]) => object | Promise<object>;
 
 const OPERATIONS: Record<string, Operation> = {
@@ -53,11 +65,30 @@ const OPERATIONS: Record<string, Operation> = {
     cast.stop();
     return {};
   },
+  getClipboardText: ({ settings }) => ({ text: settings.clipboard }),
+  httpGetText: async (_phone, url: string) => {
+    const reply = await fetchFromPhone(url);
+    return { ok: reply.ok, code: reply.status, text: await reply.text() };
+  },
+  downloadImage: async (phone, url: string) => {
+    const reply = await fetchFromPhone(url);
+    if (!reply.ok) return { ok: false, reason: `HTTP ${reply.status}` };
+    const ending = /^image\/(png|jpeg|webp|gif)/.exec(reply.headers.get('Content-Type') ?? '')?.[1];
+    if (!ending) return { ok: false, reason: '不是图片' };
+    const picture = `${randomUUID()}.${ending}`;
+    await keepPicture(phone, picture, await reply.arrayBuffer());
+    return { uri: `/api/phone/${phone.name}/pictures/${picture}` };
+  },
   uploadFeedback: ({ feedbackFile }, uri: string, record: string) => {
     appendFileSync(feedbackFile, `${record}\n`);
     return uri ? { fileID: uri } : {};
   },
 };
+
+async function keepPicture({ pictures }: Phone, name: string, content: ArrayBuffer): Promise<void> {
+  await mkdir(pictures, { recursive: true });
+  await writeFile(join(pictures, name), Buffer.from(content));
+}
 
 const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
 
@@ -69,12 +100,15 @@ export function createPhones(folder: string, pages: RequestListener) {
     if (known) return known;
     if (!/^[\w-]+$/.test(name)) throw new Error(`not a phone's name: ${name}`);
     const phone: Phone = {
+      name,
+      pictures: join(folder, name, 'pictures'),
       drawings: new Drawings(join(folder, name)),
       cast: new CastServer(pages),
       feedbackFile: join(folder, name, 'feedback.jsonl'),
       settings: {
         failing: [],
         albumPermission: true,
+        clipboard: SHARED_TEXT,
         version: { versionName: version, versionCode: 1 },
         update: { hasUpdate: false },
       },
@@ -83,24 +117,15 @@ export function createPhones(folder: string, pages: RequestListener) {
     return phone;
   };
 
-  const picturesOf = (name: string) => {
-    phoneOf(name);
-    return join(folder, name, 'pictures');
-  };
-
   return new Hono()
     .get('/album', async (context) => context.json((await readdir(ALBUM)).sort()))
     .get(`/album/${PICTURE}`, async (context) => sendFile(join(ALBUM, context.req.param('picture'))))
     .get(`/:phone/pictures/${PICTURE}`, async (context) =>
-      sendFile(join(picturesOf(context.req.param('phone')), context.req.param('picture'))),
+      sendFile(join(phoneOf(context.req.param('phone')).pictures, context.req.param('picture'))),
     )
     .put(`/:phone/pictures/${PICTURE}`, async (context) => {
-      const pictures = picturesOf(context.req.param('phone'));
-      await mkdir(pictures, { recursive: true });
-      await writeFile(
-        join(pictures, context.req.param('picture')),
-        Buffer.from(await context.req.arrayBuffer()),
-      );
+      const { phone, picture } = context.req.param();
+      await keepPicture(phoneOf(phone), picture, await context.req.arrayBuffer());
       return context.json({ ok: true });
     })
     .patch('/:phone/settings', async (context) =>

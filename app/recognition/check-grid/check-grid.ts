@@ -28,7 +28,6 @@ export function openCheckGrid(): void {
   byId('cgInfo', HTMLElement).textContent = infoText(result);
   byId('cgToggleFill', HTMLInputElement).checked = true;
   byId('cgToggleGrid', HTMLInputElement).checked = true;
-  byId('cgManual', HTMLElement).hidden = !services.openManualAlign;
   openLayer('checkGridPage');
   markRecognitionTiming('alignmentActive');
   void loadChart(result);

@@ -3,7 +3,6 @@ import { myToast } from '../../shell/feedback.ts';
 import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { askShell } from '../../shell/native.ts';
 import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
-import { services } from '../../shell/services.ts';
 import { FramedLegend, RecognitionResult } from '../answer.ts';
 import { fbOptedOut, fbSubmitGridcrop } from '../feedback/feedback.ts';
 import { recognition } from '../session.ts';
@@ -35,7 +34,7 @@ let step = 0;
 const LONGEST_SIDE = 2000;
 
 /** Opens the manual road on a chart's picture. All its steps work on a copy that isn't too large for them. */
-async function openManualAlign(picture: Picture, uri: string): Promise<void> {
+export async function openManualAlign(picture: Picture, uri: string): Promise<void> {
   await alignOn(picture, uri, uri);
 }
 
@@ -55,7 +54,7 @@ async function alignOn(picture: Picture, address: string, srcUri: string | null)
   openAlign(chart);
 }
 
-async function startManualAlignFromFile(file: File, srcUri: string | null): Promise<void> {
+export async function startManualAlignFromFile(file: File, srcUri: string | null): Promise<void> {
   const address = URL.createObjectURL(file);
   const picture = await loadPicture(address);
   if (picture) return alignOn(picture, address, srcUri);
@@ -196,5 +195,4 @@ export function startManualRoad(from: Road): void {
   startAlign({ confirm: onLattice, leave: exitManualFlow });
   startRegion({ confirm: onRegion, back: backToManualAlign });
   startLegendBox({ confirm: onLegendFramed, skip: () => void readCells(null), back: backToManualRegion });
-  Object.assign(services, { openManualAlign, startManualAlignFromFile });
 }

@@ -17,7 +17,6 @@ let shown: RecognitionResult | null = null;
 export function openReadFailPage(result: RecognitionResult): void {
   shown = result;
   byId('rfStat', HTMLElement).textContent = unreadText(result);
-  byId('rfManual', HTMLElement).hidden = !services.openManualAlign;
   setSubmit(true, SUBMIT);
   openLayer('readFailPage');
   console.info('[readfail]', result.cellReader, unreadText(result));

@@ -7,16 +7,15 @@ import { readsOnDevice } from '../bridge.ts';
 import { useChart } from '../colour-check/thumbnails.ts';
 import { fbOptedOut, fbResetSession, fbSetOptOut } from '../feedback/feedback.ts';
 import { startCloudRecognize } from '../flow.ts';
+import { startManualAlignFromFile } from '../manual/flow.ts';
 import { resetRecognition } from '../session.ts';
+import { openXhsPick } from '../share-link/share-link.ts';
 
 const card = (source: string) => document.querySelector<HTMLElement>(`#bpSrcPage [data-source=${source}]`);
 
 /** Offers the ways to bring in a bead chart. */
 export function openBpSrcPage(): void {
   byId('bpSrcAutoSub', HTMLElement).textContent = readsOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
-  card('local')?.toggleAttribute('hidden', !services.startManualAlignFromFile);
-  card('xhs')?.toggleAttribute('hidden', !services.openXhsPick);
-  byId('bpSrcTip', HTMLElement).hidden = !services.openXhsPick;
   openLayer('bpSrcPage');
 }
 
@@ -31,11 +30,11 @@ const SOURCES: Record<string, () => void> = {
   },
   local: () => {
     albumPickAsFile((file, uri) => {
-      if (file) services.startManualAlignFromFile?.(file, uri);
+      if (file) void startManualAlignFromFile(file, uri);
     });
   },
   mine: () => services.showMyDrawingsPage?.(),
-  xhs: () => services.openXhsPick?.(),
+  xhs: openXhsPick,
 };
 
 export function startChartSource(): void {
