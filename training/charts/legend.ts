@@ -9,9 +9,27 @@ export interface CountedBead extends Bead {
   count: number;
 }
 
+/** Where an entry's quantity stands. */
+type Quantity =
+  | 'below'
+  /** On the block, right of the code. */
+  | 'right'
+  /** Behind the code, in brackets. */
+  | 'brackets'
+  /** On a bright half of the block. */
+  | 'half'
+  /** On a white band along the block's lower edge. */
+  | 'band'
+  /** On the paper right of the block. */
+  | 'beside'
+  /** At the far end of the entry's column. */
+  | 'far'
+  | 'none';
+
 /** Sizes of one entry in pixels. The field is the coloured area; the rest of the entry is paper. */
 interface EntryStyle {
   text: number;
+  quantity: Quantity;
   field: { w: number; h: number };
   /** From one entry to the next. */
   stepX: number;
@@ -22,9 +40,24 @@ interface EntryStyle {
 }
 
 export interface PlannedLegend {
+  width: number;
   height: number;
   /** Draws the legend with its top-left corner there. */
   draw(ctx: SKRSContext2D, x: number, y: number): LegendEntry[];
+}
+
+function chooseQuantity(random: Random, kind: LegendKind): Quantity {
+  if (kind === 'chips') return random.pick(['brackets', 'brackets', 'band', 'below']);
+  if (kind === 'bars') return random.pick(['none', 'below', 'band']);
+  if (kind === 'spots') return random.pick(['below', 'beside']);
+  const fixed = {
+    none: 'none',
+    blocks: 'below',
+    wide: 'right',
+    capsules: 'brackets',
+    badges: 'half',
+  } as const;
+  return kind === 'list' ? 'beside' : kind === 'table' ? 'far' : fixed[kind];
 }
 
 function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look): EntryStyle {
@@ -32,27 +65,38 @@ function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look): Entry
   const text = look.legendText;
   ctx.font = cssFont(look.face, text);
   const width = (sample: string) => ctx.measureText(sample).width;
-  const h = Math.round(text * (kind === 'chips' ? random.between(1.3, 1.7) : random.between(1.5, 2.4)));
+  const quantity = chooseQuantity(random, kind);
+  const flat = kind === 'chips' ? random.between(1.3, 1.7) : random.between(1.5, 2.4);
   const code = width('M28');
+  const spot = code + text * random.between(0.5, 1.1);
+  const band = quantity === 'band' ? 1.15 * text : 0;
+  const h = Math.round((kind === 'spots' ? spot : text * flat) + band);
   const w = {
     none: 0,
     blocks: Math.max(h, code + text * random.between(0.4, 1.4)),
-    bars: Math.max(h, code + text * 0.3),
+    bars: Math.max(h, width('8888') + text * 0.3),
     wide: Math.max(2.1 * h, 1.5 * h + width('8888') + text * random.between(0.4, 1)),
     badges: 2 * Math.max(code, width('8888')) + text * random.between(0.8, 1.6),
     capsules: width('M28 (8888)') + h * random.between(0.5, 1),
-    chips: width('M28(8888)') + h * random.between(0.4, 0.8),
+    chips: width(quantity === 'brackets' ? 'M28(8888)' : '8888') + h * random.between(0.4, 0.8),
     list: h,
+    spots: h,
+    table: h,
   }[kind];
   const gap = kind === 'bars' ? 0 : text * random.between(0.4, 1.4);
-  const beside = kind === 'list' ? width('M28 × 8888') + text * 0.5 : 0;
-  const below = kind === 'blocks' ? text * random.between(1.2, 1.5) : 0;
+  const besides = {
+    beside: width(kind === 'list' ? 'M28 × 8888' : '× 8888') + text * 0.5,
+    far: width('M28 × 8888') + text * random.between(3, 9),
+  };
+  const beside = quantity === 'beside' || quantity === 'far' ? besides[quantity] : 0;
+  const below = quantity === 'below' ? text * random.between(1.2, 1.5) : 0;
   const field = { w: Math.round(w), h };
   return {
     text,
+    quantity,
     field,
     stepX: Math.round(field.w + beside + gap),
-    stepY: Math.round(h + below + (kind === 'bars' ? 0 : Math.max(4, gap * 0.7))),
+    stepY: Math.round(h + below + (kind === 'bars' && !below ? 0 : Math.max(4, gap * 0.7))),
     radius: cornerRadius(random, kind, h),
     outlined: kind === 'badges' || random.chance(0.3),
     prefix: random.pick(['x', 'x', '×', '']),
@@ -60,77 +104,127 @@ function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look): Entry
 }
 
 function cornerRadius(random: Random, kind: LegendKind, h: number): number {
-  if (kind === 'capsules') return h / 2;
+  if (kind === 'capsules' || kind === 'spots') return h / 2;
   if (kind === 'chips') return h * random.between(0.2, 0.5);
   return kind !== 'bars' && random.chance(0.35) ? h * random.between(0.08, 0.25) : 0;
 }
 
+/** How many entries stand side by side: as many as fit, or as few as a column beside the grid allows. */
+function chooseColumns(look: Look, { stepX, stepY }: EntryStyle, count: number, room: Room): number {
+  const most = Math.max(1, Math.floor(room.w / stepX));
+  return look.legendPlace === 'beside' ? Math.min(most, Math.ceil((count * stepY) / room.h)) : most;
+}
+
+interface Room {
+  w: number;
+  h: number;
+}
+
+/** `room` is the page's width and the grid's height. */
 export function planLegend(
   random: Random,
   ctx: SKRSContext2D,
   look: Look,
   beads: readonly CountedBead[],
-  width: number,
+  room: Room,
 ): PlannedLegend {
-  if (look.legend === 'none' || !beads.length) return { height: 0, draw: () => [] };
+  if (look.legend === 'none' || !beads.length) return { width: 0, height: 0, draw: () => [] };
   const style = chooseEntryStyle(random, ctx, look);
-  const perRow = Math.max(1, Math.floor((width + style.stepX - style.field.w) / style.stepX));
+  const perRow = chooseColumns(look, style, beads.length, room);
+  const rows = Math.ceil(beads.length / perRow);
+  const hasNote = random.chance(0.25);
   return {
-    height: Math.ceil(beads.length / perRow) * style.stepY,
-    draw: (target, x, y) =>
-      beads.map((bead, i) => {
+    width: perRow * style.stepX + style.text,
+    height: rows * style.stepY + (hasNote ? 2 * style.text : 0),
+    draw: (target, x, y) => {
+      if (hasNote) drawNote(random, target, look, x, y + rows * style.stepY + style.text);
+      return beads.map((bead, i) => {
         const box: Box = {
           x: x + (i % perRow) * style.stepX,
           y: y + Math.floor(i / perRow) * style.stepY,
           ...style.field,
         };
         const glyphs = drawEntry(target, look, style, bead, box);
-        // Of a badge only the half with the code has the bead's colour.
-        const coloured = look.legend === 'badges' ? { ...box, w: box.w / 2 } : box;
-        return { code: bead.code, count: bead.count, colour: bead.colour, box: coloured, glyphs };
-      }),
+        // Of a badge only the half with the code has the bead's colour, of others all above the white band.
+        const coloured = {
+          ...box,
+          w: style.quantity === 'half' ? box.w / 2 : box.w,
+          h: style.quantity === 'band' ? box.h - 1.15 * style.text : box.h,
+        };
+        const { code, count, colour } = bead;
+        return { code, count, counted: style.quantity !== 'none', colour, box: coloured, glyphs };
+      });
+    },
   };
+}
+
+/** What pages say under their legends; none of it is a colour. */
+function drawNote(random: Random, ctx: SKRSContext2D, look: Look, x: number, y: number): void {
+  ctx.font = cssFont(look.face, look.legendText * random.between(0.6, 1));
+  ctx.fillStyle = css(mix(look.text, look.paper, random.between(0, 0.6)));
+  ctx.textAlign = 'left';
+  const notes = [
+    'x',
+    '·',
+    '第 1 页 / 共 2 页',
+    'A4 × 1',
+    `2026-0${random.whole(1, 9)}-1${random.whole(0, 9)}`,
+    '图纸仅供个人使用',
+  ];
+  ctx.fillText(random.pick(notes), x + random.between(0, 300), y + look.legendText * 0.8);
 }
 
 /** Answers where the code's characters stand, as `LegendEntry` has it. */
 function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: CountedBead, box: Box): number[] {
   const { x, y, w, h } = box;
+  const { text, prefix } = style;
   drawField(ctx, style, bead, box);
-  ctx.font = cssFont(look.face, style.text);
+  ctx.font = cssFont(look.face, text);
   ctx.textAlign = 'left';
-  const baseline = y + h / 2 + ctx.measureText('H').actualBoundingBoxAscent / 2;
+  const ascent = ctx.measureText('H').actualBoundingBoxAscent;
+  const baseline = y + (style.quantity === 'band' ? h - 1.15 * text : h) / 2 + ascent / 2;
   const code = printedAs(bead.code, look.padded);
   const quantity = String(bead.count);
   const ink = css(inkOn(bead.colour, { ...look, inkStrength: 1 }));
-  const write = (text: string, left: number, colour = ink) => {
+  const write = (words: string, left: number, colour = ink, line = baseline) => {
     ctx.fillStyle = colour;
-    ctx.fillText(text, left, baseline);
+    ctx.fillText(words, left, line);
     return left;
   };
-  const around = (centre: number, text: string) => centre - ctx.measureText(text).width / 2;
+  const around = (centre: number, words: string) => centre - ctx.measureText(words).width / 2;
+  const paperInk = css(look.text);
 
   let start: number;
-  if (look.legend === 'capsules' || look.legend === 'chips') {
-    const text = `${code}${look.legend === 'chips' ? '' : ' '}(${quantity})`;
-    start = write(text, around(x + w / 2, text));
+  if (style.quantity === 'brackets') {
+    const words = `${code}${look.legend === 'chips' ? '' : ' '}(${quantity})`;
+    start = write(words, around(x + w / 2, words));
   } else if (look.legend === 'list') {
-    start = write(`${code} ${style.prefix}${quantity}`, x + w + style.text * 0.5, css(look.text));
-  } else if (look.legend === 'wide') {
+    start = write(`${code} ${prefix}${quantity}`, x + w + text * 0.5, paperInk);
+  } else if (look.legend === 'table') {
+    start = write(code, x + w + text * 0.5, paperInk);
+    const words = prefix + quantity;
+    write(words, x + style.stepX - text - ctx.measureText(words).width, paperInk);
+  } else if (style.quantity === 'right') {
     start = write(code, x + h * 0.2);
     write(quantity, around(x + (w + 1.5 * h) / 2, quantity));
-  } else if (look.legend === 'badges') {
+  } else if (style.quantity === 'half') {
     ctx.fillStyle = css(WHITE);
     ctx.fillRect(x + w / 2, y + 1, w / 2 - Math.max(1, style.radius), h - 2);
     start = write(code, around(x + w / 4, code));
-    write(quantity, around(x + w * 0.73, quantity), css(look.text));
+    write(quantity, around(x + w * 0.73, quantity), paperInk);
   } else start = write(code, around(x + w / 2, code));
   const glyphs = [...`${code} `].map((_, i) => start + ctx.measureText(code.slice(0, i)).width);
 
-  if (look.legend === 'blocks') {
-    ctx.textAlign = 'center';
-    ctx.fillStyle = css(look.text);
-    ctx.font = cssFont(look.face, style.text * 0.85);
-    ctx.fillText(style.prefix + quantity, x + w / 2, y + h + style.text);
+  if (style.quantity === 'beside' && look.legend === 'spots') {
+    write(prefix + quantity, x + w + text * 0.4, paperInk);
+  } else if (style.quantity === 'band') {
+    ctx.fillStyle = css(WHITE);
+    ctx.fillRect(x + 1, y + h - 1.15 * text, w - 2, 1.15 * text - 1);
+    ctx.font = cssFont(look.face, text * 0.9);
+    write(quantity, around(x + w / 2, quantity), paperInk, y + h - 0.25 * text);
+  } else if (style.quantity === 'below') {
+    ctx.font = cssFont(look.face, text * 0.85);
+    write(prefix + quantity, around(x + w / 2, prefix + quantity), paperInk, y + h + text);
   }
   return glyphs;
 }

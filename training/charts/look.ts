@@ -18,7 +18,13 @@ export type LegendKind =
   /** A row of joined colour fields. */
   | 'bars'
   /** A colour square with the text beside it. */
-  | 'list';
+  | 'list'
+  /** Round spots of colour, the code on them, the quantity below or beside. */
+  | 'spots'
+  /** A square and its code at the left, the quantity far off at the column's other end. */
+  | 'table';
+
+export type LegendPlace = 'below' | 'above' | 'beside';
 
 export interface Sides {
   left: boolean;
@@ -60,6 +66,7 @@ export interface Look {
   border: number;
   rulers: Sides;
   legend: LegendKind;
+  legendPlace: LegendPlace;
   /** Height of the legend's font in pixels. */
   legendText: number;
   title: boolean;
@@ -164,12 +171,15 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
       badges: 8,
       chips: 12,
       bars: 6,
-      list: 10,
+      list: 8,
+      spots: 5,
+      table: 5,
     }),
     legendText: Math.round(random.size(11, Math.max(14, Math.min(44, pitch * Math.max(cols, rows) * 0.035)))),
     title: random.chance(0.7),
     screen: random.chance(0.2),
     watermark: random.chance(0.1),
+    legendPlace: random.weighted({ below: 84, above: 6, beside: 10 }),
     ...wish,
   };
 }

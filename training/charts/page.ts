@@ -71,17 +71,25 @@ function planPage(random: Random, look: Look, beads: readonly CountedBead[]) {
   const top =
     titleTop + (title ? Math.round(titleSize * random.between(1.4, 2.4)) : 0) + deep(look.rulers.top);
   const under = top + gridH + deep(look.rulers.bottom);
-  const legend = planLegend(random, createCanvas(1, 1).getContext('2d'), look, beads, width - 2 * side());
+  const room = { w: width - 2 * side(), h: gridH };
+  const legend = planLegend(random, createCanvas(1, 1).getContext('2d'), look, beads, room);
   const gap = Math.round(
     look.legend === 'chips'
       ? look.pitch * random.between(0.3, 1.5)
       : side() + look.pitch * random.between(0.5, 2),
   );
-  const height = under + (legend.height ? gap + legend.height : 0) + side() + screenBar;
+  const texts = { title, titleSize, titleTop, legend };
+  const page = { width, height: under + side() + screenBar, screenBar, left, top, ruler, ...texts };
   const legendLeft = Math.min(left, Math.round((width - gridW) / 2));
-  const legendTop = under + gap;
-  const texts = { title, titleSize, titleTop, legend, legendLeft, legendTop };
-  return { width, height, screenBar, left, top, ruler, ...texts };
+  if (!legend.height) return { ...page, legendLeft, legendTop: under };
+  if (look.legendPlace === 'beside') {
+    const height = Math.max(page.height, top + legend.height + side() + screenBar);
+    return { ...page, width: width + gap + legend.width, height, legendLeft: width, legendTop: top };
+  }
+  const height = page.height + gap + legend.height;
+  if (look.legendPlace === 'below') return { ...page, height, legendLeft, legendTop: under + gap };
+  const legendTop = top - deep(look.rulers.top);
+  return { ...page, height, top: top + legend.height + gap, legendLeft, legendTop };
 }
 
 /** Draws one page as an app exports it. */

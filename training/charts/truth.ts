@@ -12,6 +12,8 @@ export interface LegendEntry {
   /** Normal form, as in `codes`. */
   code: string;
   count: number;
+  /** Whether the count stands beside the code. */
+  counted: boolean;
   colour: Rgb;
   /** The coloured field with the code, in pixels of the picture. */
   box: Box;

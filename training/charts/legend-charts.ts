@@ -1,0 +1,52 @@
+import { heldOutFaces } from './fonts.ts';
+import { chooseLook, type LegendKind } from './look.ts';
+import { drawPage } from './page.ts';
+import { Random } from './random.ts';
+import type { Chart } from './truth.ts';
+import { passAround, photographed } from './wear.ts';
+
+/** Far from the seeds of training charts and of the other test charts. */
+const FIRST_SEED = 0x1e6e_0000;
+
+export const LEGEND_KINDS = [
+  'blocks',
+  'wide',
+  'capsules',
+  'badges',
+  'chips',
+  'bars',
+  'list',
+  'spots',
+  'table',
+] as const satisfies LegendKind[];
+
+/** How large the legend is printed, and what then happened to the chart. */
+const SENT = {
+  clean: { text: [18, 30], send: (_, page) => page },
+  typical: { text: [17, 28], send: (random, page) => passAround(random, page, random.size(0.75, 1.25)) },
+  'small print': { text: [11, 14], send: (random, page) => passAround(random, page, random.between(0.9, 1)) },
+  photographed: { text: [22, 32], send: photographed },
+} satisfies Record<string, { text: [number, number]; send(random: Random, page: Chart): Chart }>;
+
+export type LegendWay = keyof typeof SENT;
+export const LEGEND_WAYS = Object.keys(SENT) as LegendWay[];
+
+/** Charts with a legend, in fonts that no model was trained on; the same ones at every call. */
+export function* legendCharts(kind: LegendKind, way: LegendWay, count: number, seed = 0): Generator<Chart> {
+  const { text, send } = SENT[way];
+  for (let i = 0; i < count; i++) {
+    const random = new Random(FIRST_SEED + seed * 0x1000 + LEGEND_WAYS.indexOf(way) * 0x100 + i);
+    const look = chooseLook(random, heldOutFaces(), {
+      cols: random.whole(20, 56),
+      rows: random.whole(20, 56),
+      pitch: random.whole(26, 40),
+      printed: true,
+      inkStrength: 1,
+      codeSize: random.between(0.4, 0.5),
+      screen: false,
+      legend: kind,
+      legendText: random.whole(...text),
+    });
+    yield send(random, drawPage(random, look));
+  }
+}
