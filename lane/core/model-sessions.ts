@@ -82,6 +82,7 @@ async function loadAll(ctx: EngineContext): Promise<ModelSessions> {
     cellLegend,
     stripLegend: (await optional(setting('STRIP_MODEL'))) ?? cellLegend,
     cellLegendNew: await optional(setting('LEGEND_NEW_MODEL')),
+    legendLine: await optional(setting('LEGEND_LINE_MODEL')),
     cell2: await optional(setting('CELL_MODEL2')),
     cell2X: await optional(setting('CELL_MODEL2X'), setting('COLCALIB')),
     cellFont: await optional(setting('CELL_FONT_MODEL'), setting('FONT_ROUTE')),

@@ -27,6 +27,8 @@ export interface ModelSessions {
   cell: ModelSession;
   cellLegend: ModelSession;
   cellLegendNew: ModelSession | null;
+  /** Reads whole lines of a legend's print. */
+  legendLine: ModelSession | null;
   appQty: ModelSession | null;
   appQtyApp: ModelSession | null;
   appQtyP: ModelSession | null;

@@ -10,6 +10,7 @@ export const CORE_SWITCHES = {
   CELL_MODEL: text('cellcnn_v32smf_full.onnx'),
   LEGEND_MODEL: text('cellcnn_lgfull2.onnx'),
   LEGEND_NEW_MODEL: text('cellcnn_lgnewfont.onnx'),
+  LEGEND_LINE_MODEL: text('legend_line_v1.onnx'),
   APP_QTY_MODEL: text(''),
   APPSTYLE_QTY_MODEL: fileUnlessOff('cellcnn_qtyft_r3.onnx'),
   QTY_P_MODEL: fileUnlessOff('cellcnn_qtyft_r4c.onnx'),

@@ -10,6 +10,7 @@ import { cellRead } from './stages/cell-read.ts';
 import { alignCounts, matchInk, redecode, remap } from './stages/correct-by-key.ts';
 import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
+import { legendRead } from './stages/legend-read.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 
 type Stages = Readonly<Record<string, Stage>>;
@@ -18,6 +19,7 @@ type Stages = Readonly<Record<string, Stage>>;
 export const READING: Stages = {
   geometry,
   'cell-read': cellRead,
+  scanLegend: legendRead,
   'grid-synth': gridLegend,
 };
 

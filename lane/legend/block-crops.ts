@@ -5,7 +5,7 @@ import type { CellPatch, PixelImage } from '../image/types.ts';
 
 const SIZE = 64;
 /** A block is read five times, each time a little shifted, and the readings vote. */
-const SHIFTS = [
+export const SHIFTS = [
   [0, 0],
   [-2, 0],
   [2, 0],

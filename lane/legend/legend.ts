@@ -1,4 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
+import type { GridStats } from './scan/grid-colours.ts';
+import type { BlockLegend } from './scan/scan.ts';
 
 /** Quantities by bead code; null where a chart names a code without a legible quantity. */
 export type Legend = Record<string, number | null>;
@@ -27,6 +29,12 @@ export interface LegendState {
   origins: Map<string, string> | null;
   /** The colours of the key's blocks, as measured. */
   blockOf: Record<string, Rgb> | null;
+  /** What was read of the key's blocks, for stages that weigh it against the grid. */
+  scan: BlockLegend | null;
+  /** The codes that the key itself declared, before any stage added some. */
+  read: ReadonlySet<string> | null;
+  /** How often and in which colour the grid showed its codes when the key was read. */
+  stats: GridStats | null;
 }
 
 export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
@@ -37,4 +45,7 @@ export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
   trusted: new Set(),
   origins: keepsOrigins ? new Map() : null,
   blockOf: null,
+  scan: null,
+  read: null,
+  stats: null,
 });

@@ -1,0 +1,37 @@
+import type { CellCodes } from '../cells/read.ts';
+import { codeKey } from '../colour/codes.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
+import type { Legend } from './legend.ts';
+import { isNearWhite } from './scan/state.ts';
+
+const MANY = 25;
+const APART = 45;
+
+const spreadOf = (colour: Rgb): number => Math.max(...colour) - Math.min(...colour);
+
+/**
+ * Completes the colours measured on a legend's blocks by those of the beads: where print and white rims washed a block
+ * out, where none was measured, and for frequent codes of the grid that no colour is near to.
+ */
+export function fillAnchors(
+  legend: Legend,
+  blockOf: Record<string, Rgb>,
+  codes: CellCodes,
+  cells: number,
+): void {
+  for (const code of Object.keys(legend)) {
+    const bead = MARD.get(code);
+    if (!bead || isNearWhite(bead)) continue;
+    const isWashedOut = blockOf[code] && spreadOf(blockOf[code]) <= 18 && spreadOf(bead) > 25;
+    if (!blockOf[code] || isWashedOut) blockOf[code] = bead;
+  }
+  const counts = new Map<string, number>();
+  for (const code of codes.slice(0, cells))
+    if (code) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + 1);
+  for (const [code, count] of [...counts].sort((a, b) => b[1] - a[1])) {
+    const bead = MARD.get(code);
+    if (count < MANY || blockOf[code] || !bead || isNearWhite(bead)) continue;
+    if (Object.values(blockOf).every((colour) => colourDistance(colour, bead) >= APART)) blockOf[code] = bead;
+  }
+}

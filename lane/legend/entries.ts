@@ -1,0 +1,186 @@
+import { LETTERS, normCode } from '../colour/codes.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
+import type { PixelBox } from '../glyph/ink.ts';
+import { upperMedian } from '../math/numeric.ts';
+import type { Block } from './blocks.ts';
+import type { ReadLine } from './line-model.ts';
+import type { PrintedLine } from './print.ts';
+
+/** A printed line with what it says. */
+export type Wording = PrintedLine & ReadLine;
+
+/** One colour of a legend. */
+export interface LegendEntry {
+  /** Normal form: "H2". */
+  code: string;
+  /** As printed; null where none was found or it can't be told. */
+  quantity: number | null;
+  /** The block's colour; null for print without a block. */
+  colour: Rgb | null;
+  box: PixelBox;
+  /** How surely code and quantity were read, 0 to 1. */
+  codeSure: number;
+  quantitySure: number;
+}
+
+interface Words {
+  code: string | null;
+  quantity: number | null;
+}
+
+const ENTRY = new RegExp(`^([${LETTERS}]\\d{1,2})?(?:(^|[ ?]*[ ?(x]) *x? *\\(?(\\d{1,5})\\)?)?[ ?]*$`);
+
+/** "H07 (12)" is a code and a quantity, "x12" a quantity; other print says neither. */
+export function wordsOf(text: string): Words {
+  const parts = ENTRY.exec(text);
+  if (!parts) return { code: null, quantity: null };
+  const [, code, , number] = parts;
+  return { code: code ? normCode(code) : null, quantity: number ? Number(number) : null };
+}
+
+interface Draft extends LegendEntry {
+  line: Wording;
+  block: Block | null;
+}
+
+/**
+ * Makes a legend of its print: every code with the quantity that stands where this legend puts quantities. `counts`
+ * says how often the grid shows a code.
+ */
+export function composeEntries(
+  lines: readonly Wording[],
+  blocks: readonly Block[],
+  counts: ReadonlyMap<string, number>,
+): LegendEntry[] {
+  const drafts: Draft[] = [];
+  const quantities: Wording[] = [];
+  for (const line of lines) {
+    const { code, quantity } = wordsOf(line.text);
+    if (code) {
+      const block = line.on ?? blockBeside(line, blocks);
+      const { x0, x1, y0, y1 } = block ?? line;
+      const [codeSure, quantitySure] = [line.sure, line.sure];
+      drafts.push({
+        code,
+        quantity,
+        colour: block?.colour ?? null,
+        box: { x0, x1, y0, y1 },
+        codeSure,
+        quantitySure,
+        line,
+        block,
+      });
+    } else if (quantity !== null) quantities.push(line);
+  }
+  const entries = inLine(drafts, counts);
+  assignQuantities(entries, quantities);
+  return oncePerCode(entries, counts).map(({ line, block, ...entry }) => entry);
+}
+
+const middle = (from: number, to: number) => (from + to) / 2;
+const height = ({ y0, y1 }: PixelBox) => y1 - y0 + 1;
+
+/** Whether two boxes stand side by side. */
+const sharesRow = (a: PixelBox, b: PixelBox): boolean =>
+  Math.min(a.y1, b.y1) - Math.max(a.y0, b.y0) >= 0.5 * Math.min(height(a), height(b));
+
+/** The plain block that a code on paper names: the one just left of it. */
+function blockBeside(line: PixelBox, blocks: readonly Block[]): Block | null {
+  const reach = 2 * height(line);
+  const near = blocks.filter(
+    (block) => block.x1 < line.x0 && line.x0 - block.x1 <= reach && sharesRow(block, line),
+  );
+  return near.reduce<Block | null>((best, block) => (best && best.x1 > block.x1 ? best : block), null);
+}
+
+/**
+ * Leaves out codes that only look like a legend's: other print on the page. Print without a block counts where the
+ * block is as pale as the paper, so it must stand in line with the others and name a colour of the grid.
+ */
+function inLine(drafts: readonly Draft[], counts: ReadonlyMap<string, number>): Draft[] {
+  const withBlock = drafts.filter(({ block }) => block);
+  const size = upperMedian(withBlock.map(({ line }) => height(line)));
+  return drafts.filter(({ block, line, code, codeSure }) => {
+    const isAlike = Math.abs(height(line) - size) <= 0.3 * size;
+    if (block) return counts.has(code) || (MARD.has(code) && isAlike && codeSure >= 0.6);
+    const hasNeighbour = withBlock.some(
+      (other) =>
+        Math.abs(middle(line.y0, line.y1) - middle(other.line.y0, other.line.y1)) < 0.35 * size ||
+        Math.abs(middle(line.x0, line.x1) - middle(other.line.x0, other.line.x1)) < size,
+    );
+    return counts.has(code) && (withBlock.length === 0 || (isAlike && hasNeighbour));
+  });
+}
+
+/** How far off a quantity is that stands right of an entry with no other entry between; null when it doesn't. */
+function besideOnPaper({ line, box }: Draft, quantity: Wording, entries: readonly Draft[]): number | null {
+  if (quantity.on !== null || quantity.x0 <= line.x1 || !sharesRow(line, quantity)) return null;
+  const isCut = entries.some(
+    (other) => other.box.x0 > box.x1 && other.box.x0 < quantity.x0 && sharesRow(other.line, line),
+  );
+  return isCut ? null : quantity.x0 - line.x1;
+}
+
+/** Where a legend may print quantities, seen from the entry. Each says how far off one is, or null when it isn't there. */
+const PLACES: readonly ((entry: Draft, quantity: Wording, entries: readonly Draft[]) => number | null)[] = [
+  function onSameBlock(entry, quantity, entries) {
+    // Of a block as pale as the paper only the print is known.
+    if (!entry.block) return besideOnPaper(entry, quantity, entries);
+    return quantity.on === entry.block ? Math.abs(quantity.x0 - entry.line.x1) : null;
+  },
+  function below({ line }, quantity) {
+    const gap = quantity.y0 - line.y1;
+    const aside = Math.abs(middle(quantity.x0, quantity.x1) - middle(line.x0, line.x1));
+    const isBelow = quantity.on === null && gap > 0 && gap < 2.6 * height(line);
+    return isBelow && aside <= 1.2 * height(line) ? gap + aside : null;
+  },
+  besideOnPaper,
+];
+
+/** Quantities stand in the same place for all entries of a legend: the one where most have one. */
+function assignQuantities(entries: readonly Draft[], quantities: readonly Wording[]): void {
+  const open = entries.filter(({ quantity }) => quantity === null);
+  if (!open.length || open.length < 0.5 * entries.length) return;
+  let best: Map<Draft, Wording> = new Map();
+  for (const distanceAt of PLACES) {
+    const pairs = open.flatMap((entry) =>
+      quantities.flatMap((quantity) => {
+        const distance = distanceAt(entry, quantity, entries);
+        // A rule or a bracket of the page may look like a 1, but isn't as high as the legend's print.
+        const size = height(quantity) / height(entry.line);
+        return distance === null || size < 0.6 || size > 1.45 ? [] : [{ entry, quantity, distance }];
+      }),
+    );
+    pairs.sort((a, b) => a.distance - b.distance);
+    const found = new Map<Draft, Wording>();
+    const taken = new Set<Wording>();
+    for (const { entry, quantity } of pairs) {
+      if (found.has(entry) || taken.has(quantity)) continue;
+      found.set(entry, quantity);
+      taken.add(quantity);
+    }
+    if (found.size > best.size) best = found;
+  }
+  for (const [entry, quantity] of best) {
+    entry.quantity = wordsOf(quantity.text).quantity;
+    entry.quantitySure = quantity.sure;
+  }
+}
+
+/** Of two entries under one code the surer one stays, or the one that the grid bears out. */
+function oncePerCode(entries: readonly Draft[], counts: ReadonlyMap<string, number>): Draft[] {
+  const byCode = new Map<string, Draft>();
+  for (const entry of entries) {
+    const other = byCode.get(entry.code);
+    const isBorneOut = entry.quantity !== null && entry.quantity === counts.get(entry.code);
+    if (
+      !other ||
+      isBorneOut ||
+      (entry.codeSure > other.codeSure && other.quantity !== counts.get(entry.code))
+    ) {
+      byCode.set(entry.code, entry);
+    }
+  }
+  return [...byCode.values()];
+}

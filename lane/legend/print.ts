@@ -1,0 +1,95 @@
+import { boxSize, type InkMask, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import type { PixelImage } from '../image/types.ts';
+import type { Block } from './blocks.ts';
+import { findInk } from './code-cell.ts';
+
+/** A line of print: the glyphs that stand side by side, and the block that they are printed on, if any. */
+export interface PrintedLine extends PixelBox {
+  on: Block | null;
+}
+
+/** Thin print is far from black. */
+const DARK = 590;
+const SMALLEST = 5;
+const LARGEST = 90;
+
+/** Print on paper: dark, outside the grid and outside all blocks. */
+export function linesOnPaper(
+  { rgb, w, h }: PixelImage,
+  grid: PixelBox,
+  blocks: readonly Block[],
+): PrintedLine[] {
+  const ink = new Uint8Array(w * h);
+  for (let pixel = 0; pixel < ink.length; pixel++) {
+    ink[pixel] = Number(rgb[pixel * 3] + rgb[pixel * 3 + 1] + rgb[pixel * 3 + 2] < DARK);
+  }
+  for (const box of [grid, ...blocks]) {
+    // A block's last pixel column was compared with the next one, and soft edges go on.
+    for (let y = Math.max(0, box.y0 - 2); y <= Math.min(h - 1, box.y1 + 3); y++) {
+      ink.fill(0, y * w + Math.max(0, box.x0 - 2), y * w + Math.min(w, box.x1 + 4));
+    }
+  }
+  return linesOf({ ink, w, h }).map((line) => ({ ...line, on: null }));
+}
+
+/** Print on a block, dark or light. */
+export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLine[] {
+  const inner = {
+    x0: Math.max(0, block.x0),
+    x1: Math.min(w - 1, block.x1),
+    y0: Math.max(0, block.y0),
+    y1: Math.min(h - 1, block.y1),
+  };
+  const { distances, w: width, h: height } = findInk(rgb, w, { ...inner, cc: block.colour }, 1);
+  // A block is plain: whatever differs from it is print.
+  const levels = distances.slice().sort();
+  const contrast = levels[Math.floor(0.98 * levels.length)];
+  const ink = Uint8Array.from(distances, (distance) => Number(distance > Math.max(50, 0.35 * contrast)));
+  // Frames and the paper behind round corners touch the edge.
+  return linesOf({ ink, w: width, h: height }, true).map((line) => ({
+    x0: line.x0 + inner.x0,
+    x1: line.x1 + inner.x0,
+    y0: line.y0 + inner.y0,
+    y1: line.y1 + inner.y0,
+    on: block,
+  }));
+}
+
+/** Frames and rules around print, whole or in part. */
+const encloses = (frame: PixelBox, glyph: PixelBox): boolean =>
+  frame !== glyph &&
+  frame.x0 <= glyph.x0 &&
+  frame.x1 >= glyph.x1 &&
+  frame.y0 < glyph.y0 &&
+  frame.y1 > glyph.y1;
+
+/** Joins glyph-sized ink to lines. */
+function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
+  const parts = inkComponents(ink, w, h)
+    .filter((glyph) => {
+      const size = boxSize(glyph);
+      const touchesEdge =
+        isFramed && (glyph.x0 <= 1 || glyph.y0 <= 1 || glyph.x1 >= w - 2 || glyph.y1 >= h - 2);
+      return size.h >= SMALLEST && size.h <= LARGEST && size.w < 6 * size.h && !touchesEdge;
+    })
+    .sort((a, b) => a.x0 - b.x0);
+  const glyphs = parts.filter((part) => !parts.some((other) => encloses(part, other)));
+  const lines: PixelBox[] = [];
+  for (const { x0, x1, y0, y1 } of glyphs) {
+    const height = y1 - y0 + 1;
+    const line = lines.findLast((other) => {
+      const tall = Math.max(height, other.y1 - other.y0 + 1);
+      const shared = Math.min(y1, other.y1) - Math.max(y0, other.y0) + 1;
+      const low = Math.min(height, other.y1 - other.y0 + 1);
+      // A rule beside the print is higher than any letter.
+      return shared >= 0.5 * low && tall <= 1.9 * low && x0 - other.x1 <= 0.8 * tall;
+    });
+    if (!line) lines.push({ x0, x1, y0, y1 });
+    else {
+      line.x1 = Math.max(line.x1, x1);
+      line.y0 = Math.min(line.y0, y0);
+      line.y1 = Math.max(line.y1, y1);
+    }
+  }
+  return lines;
+}

@@ -1,0 +1,71 @@
+import type { ModelSession } from '../core/sessions.ts';
+import type { PixelBox } from '../glyph/ink.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type Block, findBlocks } from './blocks.ts';
+import { composeEntries, type LegendEntry, type Wording } from './entries.ts';
+import { readLines } from './line-model.ts';
+import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
+import { onWhitePaper } from './white-paper.ts';
+
+/** A page with more print than that beside its grid is no legend, but an article. */
+const MOST_LINES = 400;
+
+/**
+ * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
+ * `counts` says how often the grid shows each code.
+ */
+export async function readKey(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  counts: ReadonlyMap<string, number>,
+): Promise<LegendEntry[]> {
+  const grid = gridBox(image, loc);
+  const page = onWhitePaper(image, grid);
+  const blocks = findBlocks(page, grid);
+  if (!blocks.length) return [];
+  const lines = [
+    ...blocks.flatMap((block) => linesOnBlock(page, block)),
+    ...linesOnPaper(page, grid, blocks).filter((line) => !isRulerNumber(line, loc, blocks)),
+  ];
+  if (lines.length > MOST_LINES) return [];
+  const read = await readLines(model, page, lines.map(withMargin));
+  const wordings: Wording[] = lines.map((line, i) => ({ ...line, ...read[i] }));
+  return composeEntries(wordings, blocks, counts);
+}
+
+function gridBox(
+  { w, h }: PixelImage,
+  { originX, originY, pitchX, pitchY, cols, rows }: GridGeometry,
+): PixelBox {
+  return {
+    x0: Math.max(0, Math.round(originX - 2)),
+    y0: Math.max(0, Math.round(originY - 2)),
+    x1: Math.min(w - 1, Math.round(originX + cols * pitchX + 2)),
+    y1: Math.min(h - 1, Math.round(originY + rows * pitchY + 2)),
+  };
+}
+
+/** The model knows lines with a little air around them. */
+function withMargin({ x0, x1, y0, y1 }: PixelBox): PixelBox {
+  const margin = Math.max(1, Math.round(0.15 * (y1 - y0 + 1)));
+  return { x0: x0 - 2 * margin, x1: x1 + 2 * margin, y0: y0 - margin, y1: y1 + margin };
+}
+
+/** Print close to the grid numbers its rows and columns, unless a block stands above it. */
+function isRulerNumber(line: PrintedLine, loc: GridGeometry, blocks: readonly Block[]): boolean {
+  const { originX, originY, pitchX, pitchY, cols, rows } = loc;
+  const x = (line.x0 + line.x1) / 2;
+  const y = (line.y0 + line.y1) / 2;
+  const isNear =
+    x > originX - 1.5 * pitchX &&
+    x < originX + (cols + 1.5) * pitchX &&
+    y > originY - 1.5 * pitchY &&
+    y < originY + (rows + 1.5) * pitchY;
+  return (
+    isNear &&
+    !blocks.some(
+      (block) => block.x0 <= x && block.x1 >= x && block.y1 < line.y0 && line.y0 - block.y1 < pitchY,
+    )
+  );
+}

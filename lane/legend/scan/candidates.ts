@@ -1,0 +1,191 @@
+import type { Rgb } from '../../colour/lab.ts';
+import type { EngineContext } from '../../core/context.ts';
+import { boxSize, erode, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
+import { byLeft, type Candidate, centreX, groupRows, type ScanView } from './state.ts';
+
+/** Everything darker than paper, by the sum of its channels. */
+const COLOURED = 720;
+/** Pale greys up to here are blocks only when nothing darker is around them. */
+const PALE = 752;
+
+/** The scanned rows broke into so many pieces that they can't be a legend. */
+export const TOO_MANY = 'explode-boxes';
+
+/** Coloured areas with the shape of legend blocks, and the slots in their rows that must hold one too. */
+export function findCandidates(ctx: EngineContext, view: ScanView): Candidate[] | typeof TOO_MANY {
+  const { coloured, light } = masks(ctx, view);
+  let boxes = components(view, coloured);
+  if (view.framed && boxes.length > ctx.setting('LEG_SL_MAXBOX')) return TOO_MANY;
+  const hasShape = shapeGate(ctx, view);
+  const { w } = view.image;
+  const rows = view.bottom - view.top;
+  for (const block of components(view, erode(erode(light, w, rows), w, rows))) {
+    if (!hasShape(block)) continue;
+    boxes = boxes.filter((box) => !contains(block, box, 3));
+    if (!boxes.some((box) => overlaps(box, block))) boxes.push(block);
+  }
+  const cell = 1.4 * Math.max(view.loc.pitchX, view.loc.pitchY);
+  const isGridCell = (box: PixelBox) =>
+    boxSize(box).w <= cell && boxSize(box).h <= cell && (box.y0 + box.y1) / 2 < view.gridBottom;
+  const blocks = boxes.filter((box) => hasShape(box) && (view.framed || !isGridCell(box)));
+  const candidates = [...blocks, ...fillSlots(ctx, view, blocks)].sort((a, b) => a.y0 - b.y0 || a.x0 - b.x0);
+  meetNeighbours(view, candidates);
+  return candidates;
+}
+
+function masks(ctx: EngineContext, { image: { rgb, w }, top, bottom }: ScanView) {
+  const coloured = new Uint8Array(w * (bottom - top));
+  const light = new Uint8Array(coloured.length);
+  const chroma = ctx.setting('LEG_MASKC');
+  for (let pixel = 0, at = top * w * 3; pixel < coloured.length; pixel++, at += 3) {
+    const sum = rgb[at] + rgb[at + 1] + rgb[at + 2];
+    const brightest = Math.max(rgb[at], rgb[at + 1], rgb[at + 2]);
+    const spread = brightest - Math.min(rgb[at], rgb[at + 1], rgb[at + 2]);
+    if (sum < COLOURED || (chroma && spread >= chroma && brightest < 252)) coloured[pixel] = light[pixel] = 1;
+    else if (brightest < 251 && spread < 12 && sum < PALE) light[pixel] = 1;
+  }
+  return { coloured, light };
+}
+
+export function meanColour({ rgb }: PixelImage, pixels: readonly number[]): Rgb {
+  const sum = [0, 0, 0];
+  for (const pixel of pixels) for (let i = 0; i < 3; i++) sum[i] += rgb[pixel * 3 + i];
+  return sum.map((channel) => Math.round(channel / pixels.length)) as unknown as Rgb;
+}
+
+function components({ image, top, bottom }: ScanView, mask: Uint8Array): Candidate[] {
+  const first = top * image.w;
+  return inkComponents(mask, image.w, bottom - top).map(({ pts, x0, x1, y0, y1 }) => {
+    const pixels = pts.map((pixel) => pixel + first);
+    const mean = meanColour(image, pixels);
+    return { x0, x1, y0: y0 + top, y1: y1 + top, count: pts.length, pixels, mean, colour: null };
+  });
+}
+
+const contains = (outer: PixelBox, inner: PixelBox, margin: number): boolean =>
+  inner.x0 >= outer.x0 - margin &&
+  inner.x1 <= outer.x1 + margin &&
+  inner.y0 >= outer.y0 - margin &&
+  inner.y1 <= outer.y1 + margin;
+
+const overlaps = (a: PixelBox, b: PixelBox): boolean =>
+  a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
+
+/** Below the grid, and in rows that were given, blocks may be smaller, wider and flatter than elsewhere. */
+function shapeGate(ctx: EngineContext, { image, loc, gridBottom, framed }: ScanView) {
+  const smallest = framed ? 12 : Math.max(20, Math.round(1.5 * Math.max(loc.pitchX, loc.pitchY)));
+  const widest = ctx.setting('LEGC_OFF') ? 180 : Math.max(180, Math.round(image.w / 3));
+  const highest = framed ? ctx.setting('LEG_BAND_MAXH') || 180 : 180;
+  const zone = gridBottom - ctx.setting('LEG_ZONE_UP') * loc.pitchY;
+  return (box: Candidate): boolean => {
+    const { w, h } = boxSize(box);
+    const relaxed = framed || (box.y0 + box.y1) / 2 >= zone;
+    if (Math.min(w, h) < (relaxed && !framed ? 20 : smallest)) return false;
+    if (w > (relaxed ? widest : 180) || h > highest) return false;
+    return (relaxed || Math.abs(w - h) <= 0.6 * Math.max(w, h)) && box.count >= 0.5 * w * h;
+  };
+}
+
+/** Blocks as pale as the paper leave gaps in their rows. */
+function fillSlots(ctx: EngineContext, view: ScanView, blocks: readonly Candidate[]): Candidate[] {
+  const { loc, framed, image } = view;
+  const solid = framed ? blocks.filter((box) => Math.min(boxSize(box).w, boxSize(box).h) >= 20) : blocks;
+  const height = upperMedian(solid.map((box) => boxSize(box).h));
+  const isTight = ctx.setting('LEG_SLOTFIX') && height > 0;
+  const apart = Math.max(2 * loc.pitchY, 30);
+  const slots: Candidate[] = [];
+  for (const { centre, items } of groupRows(solid, isTight ? Math.min(apart, Math.max(height, 24)) : apart)) {
+    if (items.length < 3) continue;
+    items.sort(byLeft);
+    const gap = upperMedian(items.slice(1).map((item, i) => item.x0 - items[i].x1));
+    const width = items.reduce((sum, item) => sum + boxSize(item).w, 0) / items.length;
+    const period = gap + width;
+    const fill = (from: number, to: number) => {
+      const count = Math.round((to - from) / period);
+      if (to - from < 1.5 * gap || count < 1 || count > 3) return;
+      const between = (to - from - count * width) / (count + 1);
+      for (let i = 0; i < count; i++) {
+        const slot = slotAt(
+          ctx,
+          view,
+          from + between + i * (width + between),
+          centre,
+          width,
+          isTight ? height : width,
+        );
+        if (slot) slots.push(slot);
+      }
+    };
+    for (const [i, item] of items.slice(1).entries()) fill(items[i].x1, item.x0);
+    const last = items[items.length - 1].x1;
+    fill(last, Math.min(image.w, last + 2 * period));
+    fill(Math.max(0, items[0].x0 - 2 * period), items[0].x0);
+  }
+  return slots;
+}
+
+/** What stands in a gap: a block that is pale but not white, print without a block, or nothing. */
+function slotAt(
+  ctx: EngineContext,
+  { image, top, bottom }: ScanView,
+  left: number,
+  centre: number,
+  width: number,
+  height: number,
+): Candidate | null {
+  const { rgb, w } = image;
+  const around = (share: number) => ({
+    y0: Math.max(top, Math.round(centre - share * height)),
+    y1: Math.min(bottom - 1, Math.round(centre + share * height)),
+  });
+  const window = around(0.6);
+  const text = around(0.45);
+  const x0 = Math.round(Math.max(0, left));
+  const x1 = Math.min(w - 1, Math.round(left + width));
+  const coloured: number[] = [];
+  const ink = { count: 0, x0: w, x1: -1, y0: bottom, y1: -1 };
+  for (let y = window.y0; y <= window.y1; y++) {
+    for (let x = x0; x <= x1; x++) {
+      const at = (y * w + x) * 3;
+      const sum = rgb[at] + rgb[at + 1] + rgb[at + 2];
+      if (sum > 360 && sum < 743) coloured.push(y * w + x);
+      if (sum >= 300 || y < text.y0 || y > text.y1) continue;
+      ink.count++;
+      ink.x0 = Math.min(ink.x0, x);
+      ink.x1 = Math.max(ink.x1, x);
+      ink.y0 = Math.min(ink.y0, y);
+      ink.y1 = y;
+    }
+  }
+  const columns = x1 - x0 + 1;
+  const total = Math.max(0, columns) * Math.max(0, window.y1 - window.y0 + 1);
+  if (total > 0 && coloured.length > 0 && coloured.length >= ctx.setting('LEG_SLOTTHR') * total) {
+    const mean = meanColour(image, coloured);
+    const box = {
+      x0: Math.round(left),
+      x1: Math.round(left + width),
+      y0: Math.round(centre - height / 2),
+      y1: Math.round(centre + height / 2),
+    };
+    return { ...box, count: coloured.length, pixels: [], mean, colour: mean, slot: 'colour' };
+  }
+  if (!ink.count || ink.count < Math.max(20, 0.006 * columns * (text.y1 - text.y0 + 1))) return null;
+  const { count, ...box } = ink;
+  const white: Rgb = [255, 255, 255];
+  return { ...box, count, pixels: [], mean: white, colour: white, slot: 'text', slotSize: Math.round(width) };
+}
+
+/** Remembers each block's neighbours in its row: their quantities stand beside its own. */
+function meetNeighbours({ loc }: ScanView, candidates: readonly Candidate[]): void {
+  const solid = candidates.filter((box) => box.slot !== 'text' && boxSize(box).w >= 12);
+  for (const { items } of groupRows(solid, Math.max(2 * loc.pitchY, 30))) {
+    items.sort(byLeft);
+    for (const [i, item] of items.entries()) {
+      const left = i > 0 ? centreX(items[i - 1]) : null;
+      const right = i + 1 < items.length ? centreX(items[i + 1]) : null;
+      item.neighbours = { left, right };
+    }
+  }
+}

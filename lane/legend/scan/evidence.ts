@@ -1,0 +1,111 @@
+import { dERGB } from '../../colour/gate-distance.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { meanColour } from './candidates.ts';
+import type { GridColours } from './grid-colours.ts';
+import type { LegendItem } from './items.ts';
+import { type Candidate, isNearWhite } from './state.ts';
+
+/** What corrections of a legend's codes go by. */
+export interface Evidence {
+  ctx: EngineContext;
+  items: readonly LegendItem[];
+  grid: GridColours;
+  /** Per item its block's colour as far as it can be trusted. */
+  colours: readonly Rgb[];
+  /** How many items with a quantity carry a code. */
+  claims: Map<string, number>;
+  /** Items whose colour proves their code. */
+  proven: ReadonlySet<LegendItem>;
+}
+
+/** The share of blocks that have their code's colour: how well a legend was read. 0 for one without known codes. */
+export function measureTrust(items: readonly LegendItem[]): number {
+  const known = items.filter(({ code }) => MARD.has(code));
+  const matching = known.filter(({ code, colour }) => colourDistance(colour, MARD.get(code) as Rgb) <= 15);
+  return known.length ? matching.length / known.length : 0;
+}
+
+/** Print without a block may be printed in the bead's own dark colour. */
+export function colourTextSlots(
+  { rgb, w, h }: PixelImage,
+  candidates: readonly Candidate[],
+  items: readonly LegendItem[],
+): void {
+  for (const [i, slot] of candidates.entries()) {
+    if (slot.slot !== 'text') continue;
+    const dark: number[] = [];
+    let total = 0;
+    for (let y = Math.max(0, slot.y0); y <= Math.min(h - 1, slot.y1); y++) {
+      for (let x = Math.max(0, slot.x0); x <= Math.min(w - 1, slot.x1); x++) {
+        const pixel = y * w + x;
+        total++;
+        if (rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2] < 240) dark.push(pixel);
+      }
+    }
+    if (dark.length && dark.length >= 0.35 * total) {
+      slot.colour = meanColour({ rgb, w, h }, dark);
+      items[i].colour = slot.colour;
+    }
+  }
+}
+
+export function gatherEvidence(
+  ctx: EngineContext,
+  image: PixelImage,
+  candidates: readonly Candidate[],
+  items: readonly LegendItem[],
+  grid: GridColours,
+): Evidence {
+  const colours = items.map(({ colour }, i) => brightColour(image, candidates[i]) ?? colour);
+  const claims = new Map<string, number>();
+  for (const { code, quantity } of items) {
+    if (quantity !== null) claims.set(code, (claims.get(code) ?? 0) + 1);
+  }
+  const proven = new Set(items.filter(({ code }, i) => provesCode(ctx, code, colours[i])));
+  return { ctx, items, grid, colours, claims, proven };
+}
+
+/** A pale block's colour without its print; null for blocks that aren't pale. */
+function brightColour(image: PixelImage, { pixels, slot }: Candidate): Rgb | null {
+  if (!pixels.length || slot === 'text') return null;
+  const { rgb } = image;
+  const bright = pixels.filter((pixel) => {
+    const sum = rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2];
+    return sum > 630 && sum < 760;
+  });
+  return bright.length && bright.length >= 0.3 * pixels.length ? meanColour(image, bright) : null;
+}
+
+function provesCode({ setting }: EngineContext, code: string, colour: Rgb): boolean {
+  if (isNearWhite(colour)) return false;
+  const nearest = nearestTwo(COMMON_MARD, (bead) => dERGB(colour, bead));
+  if (!nearest) return false;
+  const { distance, second } = nearest;
+  if (nearest.code === code && distance <= 4 && second - distance >= 6) return true;
+  const own = MARD.get(code);
+  if (!setting('SCAN_PROT_TIE') || !own) return false;
+  const off = dERGB(colour, own);
+  return off <= 4 && off - distance <= 0.5;
+}
+
+/** Gives an item another code. */
+export function move({ claims }: Evidence, item: LegendItem, code: string): void {
+  release(claims, item.code);
+  item.movedFrom = item.code;
+  item.code = code;
+  claims.set(code, 1);
+}
+
+export function release(claims: Map<string, number>, code: string): void {
+  const count = claims.get(code) ?? 0;
+  if (count > 0) claims.set(code, count - 1);
+}
+
+export const isClaimed = ({ claims }: Evidence, code: string): boolean => (claims.get(code) ?? 0) > 0;
+
+/** A misread code usually keeps its letter or its number. */
+export const sharesHead = (a: string, b: string): boolean =>
+  a[0] === b[0] || Number(a.slice(1)) === Number(b.slice(1));

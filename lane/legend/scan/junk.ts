@@ -1,0 +1,66 @@
+import type { EngineContext } from '../../core/context.ts';
+import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import type { PixelImage } from '../../image/types.ts';
+import type { Candidate } from './state.ts';
+
+export interface InkShares {
+  /** Dark pixels. */
+  fill360: number;
+  white: number;
+  /** All that isn't paper. */
+  fill720: number;
+}
+
+export function junkInk({ rgb, w, h }: PixelImage, box: PixelBox): InkShares {
+  const counts = { fill360: 0, white: 0, fill720: 0 };
+  let total = 0;
+  for (let y = Math.max(0, box.y0); y <= Math.min(h - 1, box.y1); y++) {
+    for (let x = Math.max(0, box.x0); x <= Math.min(w - 1, box.x1); x++) {
+      const at = (y * w + x) * 3;
+      const sum = rgb[at] + rgb[at + 1] + rgb[at + 2];
+      total++;
+      if (sum < 360) counts.fill360++;
+      if (sum < 720) counts.fill720++;
+      if (sum > 740) counts.white++;
+    }
+  }
+  if (!total) return { fill360: 0, white: 1, fill720: 0 };
+  const share = (count: number) => Math.round((count / total) * 1e4) / 1e4;
+  return { fill360: share(counts.fill360), white: share(counts.white), fill720: share(counts.fill720) };
+}
+
+/** Why a candidate can't be a legend block: a blank strip, or a stray character such as a lone "x". */
+export function junkKill(
+  { setting }: EngineContext,
+  candidate: Candidate,
+  ink: InkShares,
+): Candidate['junk'] {
+  if (candidate.slot) return undefined;
+  const isBlank = ink.white >= setting('LEG_JUNK_WHITE') && ink.fill360 <= setting('LEG_JUNK_INK');
+  if (isBlank && !candidate.isRemnant) return 'blank';
+  const { w, h } = boxSize(candidate);
+  const [red, green, blue] = candidate.colour ?? [255, 255, 255];
+  const isSmallDark =
+    w < setting('LEG_JUNK_SM_W') &&
+    h >= setting('LEG_JUNK_SM_H0') &&
+    h < setting('LEG_JUNK_SM_H1') &&
+    ink.fill360 > setting('LEG_JUNK_SM_F0') &&
+    ink.fill360 < setting('LEG_JUNK_SM_F1') &&
+    (red + green + blue) / 3 < setting('LEG_JUNK_SM_LUM');
+  return isSmallDark ? 'smallDark' : undefined;
+}
+
+/** Marks junk, or takes it out: a marked block is read like any other, and its key goes unless another block has it. */
+export function siftJunk(
+  ctx: EngineContext,
+  image: PixelImage,
+  candidates: readonly Candidate[],
+): Candidate[] {
+  const mode = ctx.setting('LEG_JUNK_FILTER');
+  if (mode !== 1 && mode !== 2) return [...candidates];
+  const marked = candidates.map((candidate) => {
+    const junk = junkKill(ctx, candidate, junkInk(image, candidate));
+    return junk ? { ...candidate, junk } : candidate;
+  });
+  return mode === 1 ? marked : marked.filter(({ junk }) => !junk);
+}

@@ -1,0 +1,94 @@
+import { dERGB } from '../../colour/gate-distance.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import { MARD, nearestTwo } from '../../colour/mard.ts';
+import type { EngineContext } from '../../core/context.ts';
+import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { upperMedian } from '../../math/numeric.ts';
+import type { LegendItem } from './items.ts';
+import { type Candidate, isNearWhite, type LegendScanOptions } from './state.ts';
+
+/** A block with a code but no quantity. */
+export interface Unquantified {
+  code: string;
+  cc: Rgb;
+  bx: [x0: number, y0: number, x1: number, y1: number];
+  /** How many of five shifted readings found the code again. */
+  agree: number;
+  hiMono: boolean;
+}
+
+export interface Keys {
+  legend: Record<string, number>;
+  /** Keys that nothing but junk brought. */
+  junk: string[];
+  unquantified: Unquantified[];
+  support: { nSup: number; nTot: number; rate: number } | null;
+}
+
+const areaOf = (box: PixelBox): number => boxSize(box).w * boxSize(box).h;
+
+/** Makes the legend of what was read: every code with its largest quantity. */
+export function collectKeys(
+  ctx: EngineContext,
+  candidates: readonly Candidate[],
+  items: readonly LegendItem[],
+  options: LegendScanOptions,
+): Keys {
+  const legend: Record<string, number> = {};
+  const clean = new Set<string>();
+  const unquantified: Unquantified[] = [];
+  const supported = new Map<string, boolean>();
+  const whole = candidates.filter((_, i) => items[i].quantity !== null);
+  const usualArea = whole.length >= 3 ? upperMedian(whole.map(areaOf)) : 0;
+  for (const [i, item] of items.entries()) {
+    const code = acceptedCode(item, options);
+    if (!code) continue;
+    if (item.quantity === null) {
+      const reject = withoutQuantity(ctx, candidates[i], { ...item, code }, usualArea);
+      if (reject) unquantified.push(reject);
+      continue;
+    }
+    legend[code] = Math.max(legend[code] ?? 0, item.quantity);
+    if (!item.isJunk) clean.add(code);
+    const bead = MARD.get(code);
+    const isNear = bead !== undefined && dERGB(item.colour, bead) <= (options.supportDE ?? 0);
+    if (options.supportDE && !supported.has(code)) supported.set(code, isNear);
+  }
+  const nSup = [...supported.values()].filter(Boolean).length;
+  const rate = supported.size ? nSup / supported.size : 0;
+  return {
+    legend,
+    junk: Object.keys(legend).filter((code) => !clean.has(code)),
+    unquantified,
+    support: options.supportDE ? { nSup, nTot: supported.size, rate } : null,
+  };
+}
+
+/** The item's code, unless its block's colour rules that out; then the one that the colour names, if that is wished. */
+function acceptedCode(
+  { code, colour, confirmed, isPromoted }: LegendItem,
+  { protDE, colorRecover, colorRecoverMargin }: LegendScanOptions,
+): string | null {
+  const bead = MARD.get(code);
+  const isRuledOut = protDE && bead && dERGB(colour, bead) > protDE && confirmed !== code && !isPromoted;
+  if (!isRuledOut) return code;
+  const nearest = colorRecover ? nearestTwo(MARD, (other) => dERGB(colour, other)) : null;
+  if (!nearest || !colorRecover || nearest.distance > colorRecover) return null;
+  return nearest.second - nearest.distance >= (colorRecoverMargin || 4) ? nearest.code : null;
+}
+
+function withoutQuantity(
+  { setting }: EngineContext,
+  block: Candidate,
+  { code, colour, isPromoted }: LegendItem,
+  usualArea: number,
+): Unquantified | null {
+  const bead = MARD.get(code);
+  if (!setting('LEG_NULLQTY') || !bead || dERGB(colour, bead) > setting('LEG_NULLQTY_DE')) return null;
+  if (usualArea > 0) {
+    const share = areaOf(block) / usualArea;
+    if (share < setting('LEG_NQ_RLO') || share > setting('LEG_NQ_RHI') || isNearWhite(colour)) return null;
+  }
+  const { x0, y0, x1, y1 } = block;
+  return { code, cc: colour, bx: [x0, y0, x1, y1], agree: 0, hiMono: isPromoted ?? false };
+}

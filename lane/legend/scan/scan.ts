@@ -1,0 +1,314 @@
+import { blankProbability, codeOf, scoreCells } from '../../cells/model.ts';
+import { CELL } from '../../cells/patch.ts';
+import type { CellCodes } from '../../cells/read.ts';
+import { normCode } from '../../colour/codes.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
+import { rulerCredible } from '../../rulers/band.ts';
+import { detectRulerBand } from '../../rulers/bottom-band.ts';
+import { SHIFTS } from '../block-crops.ts';
+import { legendCodeCell } from '../code-cell.ts';
+import { legendCodeCellNF } from '../wide-block.ts';
+import { blockColour } from './block-colour.ts';
+import { readBracketed } from './brackets.ts';
+import { findCandidates, TOO_MANY } from './candidates.ts';
+import { followTally, nameByColour, resolveContradictions, tallyCells } from './colour-loops.ts';
+import { matchCounts, matchSmallCounts, resolveDuplicates } from './count-loops.ts';
+import { colourTextSlots, gatherEvidence, measureTrust } from './evidence.ts';
+import { gridColours } from './grid-colours.ts';
+import { type LegendItem, readCodes, readNumbers, settleQuantity } from './items.ts';
+import { siftJunk } from './junk.ts';
+import { collectKeys, type Unquantified } from './keys.ts';
+import { flipByPalette, promoteVotes } from './palette-flip.ts';
+import { replaceImplausible, rereadMoved } from './quantities.ts';
+import { quantityCells } from './quantity-glyphs.ts';
+import { repairCandidates } from './repair.ts';
+import { type Candidate, isNearWhite, type LegendScanOptions, type ScanView } from './state.ts';
+import { voteOnCodes } from './vote.ts';
+
+/** A chart's key as its blocks were read. Boxes are in pixels of the scanned picture. */
+export interface BlockLegend {
+  legend: Record<string, number> | null;
+  /** How many blocks there were, and a word for each; or why nothing was looked at. */
+  dbg: { nc: number; items: string } | string;
+  itemsArr?: ScannedItem[];
+  /** Quantities in brackets, by code. */
+  qtyP?: Record<string, { q: number; minP: number; rs: 0 | 1 }>;
+  /** The colours of blocks with a code and a quantity. */
+  blockOf?: Record<string, Rgb>;
+  supInfo?: { nSup: number; nTot: number; rate: number } | null;
+  /** Keys that most likely are none. */
+  junkKeys?: string[];
+  rejNQ?: Unquantified[];
+  /** The legend has the newer layout. */
+  nfRoute?: boolean;
+  /** The share of blocks that have their code's colour; missing when no block was read. */
+  trust?: number;
+}
+
+export interface ScannedItem {
+  ocr: string;
+  remap: string | null;
+  qarb: boolean;
+  box: PixelBox;
+  hi64: LegendItem['vote'] | null;
+  cc: Rgb;
+  num: number | null;
+}
+
+/**
+ * Reads a legend made of colour blocks, each with a code and a quantity on or under it, and checks every reading
+ * against the block's colour and the grid. Null when there is no block.
+ */
+export async function scanLegend(
+  ctx: EngineContext,
+  sess: ModelSession,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  codesAll: CellCodes,
+  rowsUse: number | null,
+  sessGrid: ModelSession | null,
+  options: LegendScanOptions = {},
+): Promise<BlockLegend | null> {
+  const view = viewOf(ctx, { rgb, w, h }, loc, codesAll, rowsUse, options);
+  if (view.bottom - view.top <= 4 || view.top >= h) return { legend: null, dbg: 'noscan' };
+  const found = findCandidates(ctx, view);
+  if (found === TOO_MANY) return { legend: null, dbg: TOO_MANY, junkKeys: [] };
+  const blocks = repairCandidates(view, found);
+  if (!blocks.length) return null;
+  const reader = chooseReader(sess, options, blocks);
+  for (const block of blocks) if (!block.slot) block.colour = blockColour(view.image, block);
+  const candidates = siftJunk(ctx, view.image, blocks);
+
+  const isNew = reader !== sess;
+  const items = await readItems(ctx, view, candidates, { reader, isNew, sessGrid, options });
+  await lookCloser(ctx, view, candidates, items, quantityReader(ctx, isNew, options), options);
+  const trust = measureTrust(items);
+  correct(ctx, view, candidates, items, trust, isNew);
+  return assemble(ctx, view, candidates, items, { sess, isNew, trust, options });
+}
+
+/** The rows to scan: those given, or all below the grid and its last few. */
+function viewOf(
+  ctx: EngineContext,
+  image: PixelImage,
+  loc: GridGeometry,
+  codes: CellCodes,
+  rowsUse: number | null,
+  { region }: LegendScanOptions,
+): ScanView {
+  const { rgb, w, h } = image;
+  const rows = Math.min(loc.rows, rowsUse || loc.rows);
+  let gridBottom = Math.ceil(loc.originY + rows * loc.pitchY);
+  const floor = Math.round(h * ctx.setting('LEGEND_SCAN_FLOOR'));
+  let top = Math.max(0, gridBottom - Math.max(Math.round(3 * loc.pitchY), 100), floor);
+  let bottom = h;
+  const ruler = ctx.setting('LEGEND_RULER_FIX') ? detectRulerBand(rgb, w, h) : null;
+  if (ruler && rulerCredible(gridBottom, ruler, h) && ruler.ytopPx !== null && ruler.ybotPx !== null) {
+    gridBottom = ruler.ytopPx;
+    if (ruler.ybotPx + 2 < h - 5) top = ruler.ybotPx + 2;
+  }
+  if (region) {
+    top = Math.max(0, Math.min(h - 5, Math.round(region.y0)));
+    bottom = Math.max(top + 5, Math.min(h, Math.round(region.y1)));
+  }
+  const grid = gridColours(image, loc, codes, rows);
+  return { image, loc, codes, rows, grid, gridBottom, top, bottom, framed: Boolean(region) };
+}
+
+/** Wide, flat blocks carry code and quantity side by side, in a newer font that has a reader of its own. */
+function chooseReader(sess: ModelSession, { sessNew }: LegendScanOptions, blocks: readonly Candidate[]) {
+  const solid = blocks
+    .filter((block) => !block.slot)
+    .map(boxSize)
+    .filter(({ w, h }) => w >= 20 && h >= 20);
+  return sessNew && solid.length >= 3 && upperMedian(solid.map(({ w, h }) => w / h)) >= 2 ? sessNew : sess;
+}
+
+const quantityReader = ({ setting }: EngineContext, isNew: boolean, { sessQty }: LegendScanOptions) =>
+  sessQty && (setting('APPSTYLE_QTY_MODEL') !== null || !isNew) ? sessQty : null;
+
+interface Readers {
+  reader: ModelSession;
+  isNew: boolean;
+  sessGrid: ModelSession | null;
+  options: LegendScanOptions;
+}
+
+async function readItems(
+  ctx: EngineContext,
+  { image, grid }: ScanView,
+  candidates: readonly Candidate[],
+  { reader, isNew, sessGrid, options }: Readers,
+): Promise<LegendItem[]> {
+  const { rgb, w } = image;
+  const blocks = candidates.map((candidate) => ({ ...candidate, cc: candidate.colour ?? candidate.mean }));
+  const wide = blocks.map((block) => (isNew && !block.slot ? legendCodeCellNF(ctx, rgb, w, block) : null));
+  const cells = blocks.map((block, i) => wide[i]?.cell ?? legendCodeCell(ctx, rgb, w, block));
+  const digits = blocks.map((block, i) => quantityCells(ctx, image, block, wide[i]));
+
+  const codes = await readCodes(reader, cells);
+  const first = await readNumbers(quantityReader(ctx, isNew, options) ?? reader, digits);
+  const second = isNew || !sessGrid ? first.map(() => null) : await readNumbers(sessGrid, digits);
+  return blocks.map((block, i) => {
+    const code = normCode(codes[i]) as string;
+    const cells = grid.counts.get(code);
+    let quantity = first[i];
+    const other = second[i];
+    if (quantity !== null && other !== null && cells !== undefined && !ctx.setting('ARB_OFF')) {
+      quantity = settleQuantity(ctx, quantity, other, cells);
+    }
+    return { code, quantity, secondQuantity: other, colour: block.cc };
+  });
+}
+
+/** Second looks that a legend can do without: what one of them did before it failed stands. */
+async function lookCloser(
+  ctx: EngineContext,
+  { image, grid }: ScanView,
+  candidates: readonly Candidate[],
+  items: readonly LegendItem[],
+  quantities: ModelSession | null,
+  { sessQtyP, sessHi }: LegendScanOptions,
+): Promise<void> {
+  const { setting } = ctx;
+  if (setting('LEG_QTY_P') && quantities) {
+    await readBracketed(ctx, sessQtyP ?? quantities, image, candidates, items).catch(() => {});
+  }
+  if (setting('LEG_SCAN64') && sessHi) {
+    await voteOnCodes(ctx, sessHi, image, candidates, items, grid.counts).catch(() => {});
+  }
+  if (setting('LEG_PAL_FLIP')) flipByPalette(ctx, items, grid.counts);
+  if (setting('LEG_MONO')) promoteVotes(ctx, items);
+}
+
+/** Weighs codes and quantities against the grid and the blocks' colours. */
+function correct(
+  ctx: EngineContext,
+  { image, loc, codes, rows, grid }: ScanView,
+  candidates: readonly Candidate[],
+  items: readonly LegendItem[],
+  trust: number,
+  isNew: boolean,
+): void {
+  const { setting } = ctx;
+  if (setting('SCAN_SLOT_CC') && trust >= 0.5) colourTextSlots(image, candidates, items);
+  for (const [i, { junk }] of candidates.entries()) if (junk) items[i].isJunk = true;
+  const evidence = gatherEvidence(ctx, image, candidates, items, grid);
+  resolveDuplicates(evidence);
+  matchCounts(evidence);
+  matchSmallCounts(evidence);
+  resolveContradictions(evidence);
+  const tally = setting('ANCHOR_OFF') ? null : tallyCells(evidence, image, loc, codes, rows);
+  if (tally) followTally(evidence, tally);
+  if (!setting('LCB_OFF')) nameByColour(evidence);
+  if (!setting('ARB_OFF')) rereadMoved(evidence);
+  if (!setting('QARB_OFF') && !isNew) replaceImplausible(evidence, tally);
+}
+
+interface Outcome {
+  sess: ModelSession;
+  isNew: boolean;
+  trust: number;
+  options: LegendScanOptions;
+}
+
+async function assemble(
+  ctx: EngineContext,
+  { image }: ScanView,
+  candidates: readonly Candidate[],
+  items: readonly LegendItem[],
+  { sess, isNew, trust, options }: Outcome,
+): Promise<BlockLegend> {
+  const { legend, junk, unquantified, support } = collectKeys(ctx, candidates, items, options);
+  const withQuantity = candidates.filter((_, i) => items[i].quantity !== null);
+  const scale = ctx.setting('QTY_QSRFIX') ? options.srScale || 1 : 1;
+  ctx.run.qtyRegion = withQuantity.length
+    ? {
+        y0: Math.min(...withQuantity.map(({ y0 }) => y0)) / scale,
+        y1: Math.max(...withQuantity.map(({ y1 }) => y1)) / scale,
+        n: withQuantity.length,
+      }
+    : null;
+  const rejNQ = await recheck(ctx, sess, image, unquantified).catch(() => []);
+  const qtyP = bracketedByCode(items);
+  return {
+    legend: Object.keys(legend).length ? legend : null,
+    dbg: { nc: candidates.length, items: items.map(wordFor).join(' ') },
+    itemsArr: items.map((item, i) => scannedItem(item, candidates[i])),
+    ...(Object.keys(qtyP).length && { qtyP }),
+    blockOf: Object.fromEntries(
+      items.flatMap(({ code, quantity, colour }) =>
+        quantity === null || isNearWhite(colour) ? [] : [[code, colour]],
+      ),
+    ),
+    supInfo: support,
+    ...(ctx.setting('LEG_JUNK_FILTER') === 1 && { junkKeys: junk }),
+    ...(rejNQ.length && { rejNQ }),
+    nfRoute: isNew,
+    trust,
+  };
+}
+
+const wordFor = ({ movedFrom, code, quantity }: LegendItem): string =>
+  `${movedFrom ? `${movedFrom}>` : ''}${code}:${quantity ?? 'x'}`;
+
+const scannedItem = (item: LegendItem, { x0, y0, x1, y1 }: Candidate): ScannedItem => ({
+  ocr: item.code,
+  remap: item.movedFrom ?? null,
+  qarb: item.isCounted ?? false,
+  box: { x0, y0, x1, y1 },
+  hi64: item.vote ? { ...item.vote } : null,
+  cc: item.colour,
+  num: item.quantity,
+});
+
+/** Codes with two different quantities in brackets are left out. */
+function bracketedByCode(items: readonly LegendItem[]): NonNullable<BlockLegend['qtyP']> {
+  const found = new Map<string, { q: number; minP: number; rs: 0 | 1 } | null>();
+  for (const { code, bracketed } of items) {
+    if (!bracketed) continue;
+    const { quantity, sure, rescued } = bracketed;
+    const known = found.get(code);
+    if (known === undefined || (known && known.q === quantity && sure > known.minP)) {
+      found.set(code, { q: quantity, minP: sure, rs: rescued ? 1 : 0 });
+    } else if (known && known.q !== quantity) found.set(code, null);
+    else if (known && !rescued) known.rs = 0;
+  }
+  return Object.fromEntries([...found].flatMap(([code, reading]) => (reading ? [[code, reading]] : [])));
+}
+
+/** Keeps only blocks whose code is found again when they are cut a little differently. */
+async function recheck(
+  ctx: EngineContext,
+  model: ModelSession,
+  { rgb, w, h }: PixelImage,
+  blocks: readonly Unquantified[],
+): Promise<Unquantified[]> {
+  if (!blocks.length) return [];
+  const cells = blocks.flatMap(({ bx: [x0, y0, x1, y1], cc }) =>
+    SHIFTS.map(([dx, dy]) =>
+      legendCodeCell(ctx, rgb, w, {
+        x0: Math.max(0, x0 + dx),
+        y0: Math.max(0, y0 + dy),
+        x1: Math.min(w - 1, x1 + dx),
+        y1: Math.min(h - 1, y1 + dy),
+        cc,
+      }),
+    ),
+  );
+  const scores = await scoreCells(model, cells, CELL);
+  for (const [i, block] of blocks.entries()) {
+    for (let cell = i * SHIFTS.length; cell < (i + 1) * SHIFTS.length; cell++) {
+      const isBlank = (blankProbability(scores, cell) ?? 0) >= 0.5;
+      if (!isBlank && normCode(codeOf(scores, cell)) === block.code) block.agree++;
+    }
+  }
+  return blocks.filter(({ agree, hiMono }) => hiMono || agree >= 3);
+}
