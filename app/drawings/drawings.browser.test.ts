@@ -161,7 +161,7 @@ test('a picture opened from the My tab comes up on the home tab, where the canva
   const { list } = await phone('listDrawings');
   await phone('deleteMeta', `meta_${store.drawingTs(list[0].name)}.json`);
   press('#bdBack');
-  services.switchTab?.('my');
+  press('[data-tab=my]');
   services.showMyDrawingsPage?.();
   await eventually(() => expect(find('#myDrawingsPageGrid b').textContent).toBe(list[0].name.slice(8, -4)));
   press('#myDrawingsPageGrid .work');

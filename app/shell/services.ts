@@ -2,15 +2,12 @@ import type { CalligraphySheet, SavedLook } from '../canvas/state.ts';
 import type { CommunityItem } from '../community/item.ts';
 import type { BeadingOptions, BeadingProgress } from '../pattern/beading.ts';
 
-export type TabName = 'home' | 'discover' | 'my';
-
 /**
  * What the app's areas offer each other. Each area fills in its part when it starts; callers write
  * `services.openDrawPage?.()`, so an area that is absent is simply not called.
  */
 export interface Services {
   // Shell
-  switchTab(tab: TabName): void;
   /** Back to the home tab, with everything closed that lies on it. */
   resetBottomTab(): void;
   /** Loads the home banners unless they are there, and lets them turn again. */

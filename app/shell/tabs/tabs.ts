@@ -3,7 +3,9 @@ import { isEditing, setBodyState } from '../body-state.ts';
 import { byId } from '../dom.ts';
 import { openArea } from '../feedback.ts';
 import { closeLayer, openLayer } from '../layers.ts';
-import { services, type TabName } from '../services.ts';
+import { services } from '../services.ts';
+
+type TabName = 'home' | 'discover' | 'my';
 
 /** Shows a tab at once, whatever page, dialog or picture lies under the bar. */
 function switchTab(name: TabName): void {
@@ -45,7 +47,6 @@ const PRESSES: Record<string, () => void> = {
 };
 
 export function startTabs(): void {
-  services.switchTab = switchTab;
   services.resetBottomTab = () => switchTab('home');
   for (const tab of byId('bottomTabBar', HTMLElement).querySelectorAll<HTMLElement>('.tab')) {
     tab.addEventListener('click', () => PRESSES[tab.dataset.tab ?? '']?.());
