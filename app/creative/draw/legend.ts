@@ -89,7 +89,7 @@ function row(colour: SlotColour) {
         <span class=${isDone ? 'bead full done' : 'bead full'} style=${`--c:${colour.hex}`}></span>
         <b>${labelOf(colour)}</b>
       </button>
-      <button class=${isDone ? 'tick on' : 'tick'} @click=${toggle}><span>${isDone ? '✓' : '勾'}</span></button>
+      <button class=${isDone ? 'tickbox on' : 'tickbox'} @click=${toggle}><span>${isDone ? '✓' : '勾'}</span></button>
     </li>`;
 }
 
