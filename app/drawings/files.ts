@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { maybe } from '../shell/maybe.ts';
 import type { NativeBridges } from '../shell/native.ts';
 
 /** Whether drawings are files of the phone. In a plain browser they lie in local storage. */
@@ -16,7 +17,7 @@ const reply = v.object({
         name: v.string(),
         path: v.string(),
         thumb: v.nullish(v.string(), null),
-        mtime: v.fallback(v.optional(v.number()), undefined),
+        mtime: maybe(v.number()),
       }),
     ),
   ),

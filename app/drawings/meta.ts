@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import type { CalligraphySheet, ConversionChoices, FilterKind, FilterPicture } from '../canvas/state.ts';
 import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
+import { maybe } from '../shell/maybe.ts';
 
 export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';
 
@@ -28,12 +29,7 @@ export interface DrawingMeta {
   anchorPos?: AnchorPos | undefined;
 }
 
-const orNothing = <Schema extends v.GenericSchema>(schema: Schema) =>
-  v.fallback(v.optional(schema), undefined);
-const or = <Schema extends v.GenericSchema>(schema: Schema, value: v.InferOutput<Schema>) =>
-  v.fallback(v.optional(schema, value as never), value as never);
-
-const flags = or(v.record(v.string(), v.literal(1)), {});
+const flags = v.fallback(v.record(v.string(), v.literal(1)), () => ({}));
 const side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(10_000));
 const photoSide = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(4000));
 const colours = v.array(v.pipe(v.string(), v.regex(/^#[\da-f]{6}$/i)));
@@ -52,8 +48,8 @@ const pixelData = v.pipe(
     colorMap: v.record(v.string(), v.object({ name: v.string(), hex: v.string(), count: v.number() })),
     gridW: side,
     gridH: side,
-    cellSize: or(v.pipe(v.number(), v.minValue(1)), 14),
-    blockSize: orNothing(v.number()),
+    cellSize: v.fallback(v.pipe(v.number(), v.minValue(1)), 14),
+    blockSize: maybe(v.number()),
   }),
   v.transform(({ pixelColors, colorMap, gridW: cols, gridH: rows, cellSize, blockSize }): PixelData => {
     const row = (gy: number) => Array.from({ length: cols }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
@@ -88,27 +84,27 @@ const olderPhoto = v.pipe(
 );
 
 const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
-  v: or(v.literal(1), 1),
-  savedAt: or(v.number(), 0),
+  v: v.fallback(v.literal(1), 1),
+  savedAt: v.fallback(v.number(), 0),
   colorDone: flags,
   markedCells: flags,
-  timerSec: or(v.number(), 0),
-  blockOn: or(v.boolean(), false),
-  blockW: or(v.number(), 0),
-  blockH: or(v.number(), 0),
-  blockDir: or(v.picklist(['left', 'right']), 'left'),
-  blockCurrent: or(v.number(), -1),
+  timerSec: v.fallback(v.number(), 0),
+  blockOn: v.fallback(v.boolean(), false),
+  blockW: v.fallback(v.number(), 0),
+  blockH: v.fallback(v.number(), 0),
+  blockDir: v.fallback(v.picklist(['left', 'right']), 'left'),
+  blockCurrent: v.fallback(v.number(), -1),
   blockDone: flags,
-  mirrored: or(v.boolean(), false),
-  showColorCode: or(v.boolean(), true),
-  countMode: or(v.picklist([0, 1, 2]), 0),
+  mirrored: v.fallback(v.boolean(), false),
+  showColorCode: v.fallback(v.boolean(), true),
+  countMode: v.fallback(v.picklist([0, 1, 2]), 0),
 });
 
 /** A damaged part is left out, so that the rest of the drawing still opens; what is unknown stays for who knows it. */
 const drawingMeta = v.looseObject({
-  mode: orNothing(v.picklist(['perler', 'fourcolor', 'calligraphy'])),
-  filter: orNothing(v.nullable(v.picklist(['fourcolor', 'fill', 'line', 'bw', 'original']))),
-  calliState: orNothing(
+  mode: maybe(v.picklist(['perler', 'fourcolor', 'calligraphy'])),
+  filter: maybe(v.nullable(v.picklist(['fourcolor', 'fill', 'line', 'bw', 'original']))),
+  calliState: maybe(
     v.object({
       text: v.string(),
       dir: v.picklist(['h', 'v']),
@@ -116,17 +112,17 @@ const drawingMeta = v.looseObject({
       font: v.string(),
     }),
   ),
-  photo: orNothing(v.pipe(v.string(), v.startsWith('data:image/png;'))),
-  lastFilterData: orNothing(olderPhoto),
-  fourColorColors: orNothing(v.nullable(colours)),
-  fillColors: orNothing(colours),
-  pixelData: orNothing(pixelData),
-  conversion: orNothing(v.object({ size: v.string(), brand: v.string(), palette: v.string() })),
-  status: orNothing(v.literal('draft')),
-  inBeading: orNothing(v.boolean()),
-  progress: orNothing(progress),
-  boardSize: orNothing(side),
-  anchorPos: orNothing(v.picklist(['tl', 'tc', 'tr', 'mid'])),
+  photo: maybe(v.pipe(v.string(), v.startsWith('data:image/png;'))),
+  lastFilterData: maybe(olderPhoto),
+  fourColorColors: maybe(v.nullable(colours)),
+  fillColors: maybe(colours),
+  pixelData: maybe(pixelData),
+  conversion: maybe(v.object({ size: v.string(), brand: v.string(), palette: v.string() })),
+  status: maybe(v.literal('draft')),
+  inBeading: maybe(v.boolean()),
+  progress: maybe(progress),
+  boardSize: maybe(side),
+  anchorPos: maybe(v.picklist(['tl', 'tc', 'tr', 'mid'])),
 });
 
 export function readPattern(saved: unknown): PixelData | null {

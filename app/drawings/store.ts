@@ -3,6 +3,7 @@ import { beadingRun } from '../canvas/beading-run.ts';
 import { patternCanvas, withoutHighlight } from '../canvas/canvas.ts';
 import { editor, type FilterPicture, hasUnsavedWork } from '../canvas/state.ts';
 import { myToast } from '../shell/feedback.ts';
+import { maybe } from '../shell/maybe.ts';
 import { createPace } from '../shell/pace.ts';
 import { readableCanvas } from '../shell/picture.ts';
 import { readRecord, readText, removeText } from '../shell/storage.ts';
@@ -52,10 +53,10 @@ export function loadSavedDrawings(): SavedDrawing[] {
 
 const browserIndex = v.array(
   v.looseObject({
-    name: v.fallback(v.optional(v.string()), undefined),
-    title: v.fallback(v.optional(v.string(), ''), ''),
-    thumb: v.fallback(v.nullish(v.string(), null), null),
-    mtime: v.fallback(v.optional(v.number()), undefined),
+    name: maybe(v.string()),
+    title: v.fallback(v.string(), ''),
+    thumb: v.fallback(v.nullable(v.string()), null),
+    mtime: maybe(v.number()),
   }),
 );
 

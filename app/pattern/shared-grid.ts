@@ -1,11 +1,12 @@
 import * as v from 'valibot';
+import { maybe } from '../shell/maybe.ts';
 import { getCellSize } from './cell-size.ts';
 import { countBead } from './counts.ts';
 import type { Bead, ColorMap, PixelData } from './types.ts';
 
 const MOST_CELLS = 1_000_000;
 
-const text = v.fallback(v.optional(v.string()), undefined);
+const text = maybe(v.string());
 const Side = v.pipe(v.unknown(), v.transform(Number), v.transform(Math.trunc), v.minValue(1));
 
 /** A pattern as exchanged with the community library. */

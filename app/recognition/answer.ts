@@ -1,7 +1,5 @@
 import * as v from 'valibot';
-
-/** Any field may be missing or null. One of another form counts as missing, so that the rest can still be used. */
-const maybe = <Schema extends v.GenericSchema>(schema: Schema) => v.fallback(v.optional(schema), undefined);
+import { maybe } from '../shell/maybe.ts';
 
 const text = maybe(v.string());
 const flag = maybe(v.boolean());

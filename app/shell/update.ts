@@ -2,6 +2,7 @@ import { html } from 'lit-html';
 import * as v from 'valibot';
 import { findById } from './dom.ts';
 import { closeMyOverlay, myToast, openSheet, sheetTitle } from './feedback.ts';
+import { maybe } from './maybe.ts';
 import { answerNative } from './native.ts';
 import { services } from './services.ts';
 import { readText, writeText } from './storage.ts';
@@ -9,8 +10,8 @@ import { readText, writeText } from './storage.ts';
 const SKIPPED = 'zqlt_ota_skip';
 const FIRST_CHECK_AFTER_MS = 3000;
 
-const text = v.fallback(v.optional(v.string()), undefined);
-const flag = v.fallback(v.optional(v.boolean()), undefined);
+const text = maybe(v.string());
+const flag = maybe(v.boolean());
 const CheckReply = v.object({
   hasUpdate: flag,
   error: text,

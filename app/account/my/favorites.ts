@@ -7,7 +7,7 @@ import { openOutside } from '../outside.ts';
 
 const FAVORITES = 'zqlt_favorites';
 
-const text = v.fallback(v.optional(v.string(), ''), '');
+const text = v.fallback(v.string(), '');
 const Favorites = v.array(v.looseObject({ title: text, emoji: text, url: text, price: text }));
 type Favorite = v.InferOutput<typeof Favorites>[number];
 

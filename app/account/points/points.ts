@@ -2,14 +2,15 @@ import { html, render } from 'lit-html';
 import * as v from 'valibot';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
+import { maybe } from '../../shell/maybe.ts';
 import { services } from '../../shell/services.ts';
 import { changeRecord, readRecord } from '../../shell/storage.ts';
 
 const POINTS = 'zqlt_points';
 const GIFT = 100;
 
-const text = v.fallback(v.optional(v.string(), ''), '');
-const number = v.fallback(v.optional(v.number()), undefined);
+const text = v.fallback(v.string(), '');
+const number = maybe(v.number());
 
 const PointsEntry = v.looseObject({ type: text, amount: number, note: text, ts: number, balance: number });
 type PointsEntry = v.InferOutput<typeof PointsEntry>;

@@ -4,7 +4,7 @@ import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { copyToClipboard } from '../copy.ts';
 
-const text = v.fallback(v.optional(v.string(), ''), '');
+const text = v.fallback(v.string(), '');
 const ShopItem = v.object({
   name: text,
   title: text,

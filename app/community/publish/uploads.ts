@@ -4,8 +4,9 @@ import { byId, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { readToken } from '../../shell/login.ts';
+import { maybe } from '../../shell/maybe.ts';
 
-const text = v.fallback(v.optional(v.string()), undefined);
+const text = maybe(v.string());
 const UploadRow = v.object({ title: text, status: text, reviewNote: text, imgUrl: text });
 type UploadRow = v.InferOutput<typeof UploadRow>;
 const Uploads = v.object({ rows: v.array(UploadRow) });
