@@ -21,7 +21,7 @@ export function onSinglePress(id: string, action: () => unknown): void {
   onPress(id, ({ detail: taps }) => taps < 2 && action());
 }
 
-const SECOND_TAP_MS = 500;
+const SECOND_TAP_MS = 350;
 let lastSinglePress = Number.NEGATIVE_INFINITY;
 
 /** For buttons in a list that moves on when one is pressed: the second tap of two would hit the next one. */

@@ -8,7 +8,7 @@ import { getBead } from '../beads.ts';
 import { askToConfirm } from '../sheets.ts';
 import { activeWarehouse, addStock, allocate, type Deficit, readDepot } from '../store.ts';
 import { type BookingForm, bookable, type Mode, newForm, type Tab } from './form.ts';
-import { pasteTab } from './paste-tab.ts';
+import { pasteTab, takeText } from './paste-tab.ts';
 import { rowsTab } from './rows-tab.ts';
 
 const CLOSES_AFTER_MS = 600;
@@ -111,7 +111,10 @@ function closedTab({ mode, tab }: BookingForm): TemplateResult {
 }
 
 function book(form: BookingForm): void {
-  if (form.mode === 'in') bookIn(form);
+  if (form.tab === 'manual' && form.text.trim()) {
+    takeText(form);
+    refresh();
+  } else if (form.mode === 'in') bookIn(form);
   else bookOut(form);
 }
 

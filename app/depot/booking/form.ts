@@ -27,9 +27,12 @@ export interface BookingForm {
   isBooked: boolean;
 }
 
+/** No 0 stands in a field, where a finger could set the cursor before it and make 500 into 5000. */
+const shownAmount = (qty: number): string => (qty ? String(qty) : '');
+
 const newRow = (bead: DepotBead | null = null, qty = 0): FormRow => ({
   bead,
-  amount: String(qty),
+  amount: shownAmount(qty),
   delivered: true,
 });
 
@@ -49,7 +52,7 @@ export const newForm = (mode: Mode, warehouse: Warehouse | undefined): BookingFo
 export const quantityOf = ({ amount }: FormRow): number => Math.max(0, Math.trunc(Number(amount)) || 0);
 
 export function changeQuantity(row: FormRow, by: number): void {
-  row.amount = String(Math.max(0, quantityOf(row) + by));
+  row.amount = shownAmount(Math.max(0, quantityOf(row) + by));
 }
 
 export function addRow(form: BookingForm): void {

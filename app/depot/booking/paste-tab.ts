@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { beadColor } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { type BeadAmount, parseBeadText } from '../bead-text.ts';
+import { type ParsedBeadText, parseBeadText } from '../bead-text.ts';
 import { type BookingForm, fillRows } from './form.ts';
 
 const example = (text: string) => html`<b>${text}</b>`;
@@ -13,21 +13,35 @@ const TIPS = {
 };
 const PLACEHOLDERS = { in: '例如：A1 10g B9 20g C15 30g', out: '例如：A1 200 B9 100' };
 
+function fill(form: BookingForm): void {
+  if (form.parsed?.items.length) {
+    fillRows(form, form.parsed.items);
+    myToast('已填入批量列表');
+  } else myToast('没有可导入的内容');
+}
+
+function warnOf({ unmatched }: ParsedBeadText): void {
+  if (unmatched.length) myToast(`有无效色号：${unmatched.join(' ')}`);
+}
+
+/** What was pasted becomes rows, for people to see before it counts. */
+export function takeText(form: BookingForm): void {
+  const parsed = parseBeadText(form.text);
+  form.parsed = parsed;
+  fill(form);
+  warnOf(parsed);
+}
+
 /** Beads and amounts out of a text that people have noted or been sent. */
 export function pasteTab(form: BookingForm, refresh: () => void): TemplateResult {
   const parse = () => {
     form.parsed = parseBeadText(form.text);
-    if (form.parsed.unmatched.length) myToast(`有无效色号：${form.parsed.unmatched.join(' ')}`);
+    warnOf(form.parsed);
     refresh();
   };
-  const fill = () => {
-    if (!form.parsed?.items.length) {
-      myToast('没有可导入的内容');
-      return;
-    }
-    fillRows(form, form.parsed.items);
+  const fillIn = () => {
+    fill(form);
     refresh();
-    myToast('已填入批量列表');
   };
   return html`
     <p class="soft">${TIPS[form.mode]}</p>
@@ -40,12 +54,12 @@ export function pasteTab(form: BookingForm, refresh: () => void): TemplateResult
     ></textarea>
     <div class="answers">
       <button class="btn" @click=${parse}>解析</button>
-      <button class="btn" @click=${fill}>填入列表</button>
+      <button class="btn" @click=${fillIn}>填入列表</button>
     </div>
     ${form.parsed ? parsedList(form.parsed) : ''}`;
 }
 
-const parsedList = ({ items, unmatched }: { items: BeadAmount[]; unmatched: string[] }) => html`
+const parsedList = ({ items, unmatched }: ParsedBeadText) => html`
   <h2 class="section">解析结果（${items.length} 色）</h2>
   <ul class="list">
     ${items.map(

@@ -40,6 +40,7 @@ export function rowsTab(form: BookingForm, refresh: () => void): TemplateResult 
           type="number"
           inputmode="numeric"
           min="0"
+          placeholder="0"
           aria-label="数量"
           .value=${live(row.amount)}
           @input=${({ target }: Event) => changing(() => (row.amount = (target as HTMLInputElement).value))()}

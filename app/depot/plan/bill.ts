@@ -1,7 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
-import { beadColor } from '../../shell/dom.ts';
+import { beadColor, onceAtATime } from '../../shell/dom.ts';
 import { naturalCodeCompare } from '../beads.ts';
-import { firstTap } from '../first-tap.ts';
 import { type BeadPlan, inPacks, type PlanRow } from './bead-plan.ts';
 
 export const planFigures = ({ rows, totalNeed, coveredOnHand, totalGap }: BeadPlan): TemplateResult => html`
@@ -46,7 +45,7 @@ export function adviceSection({ short, totalGap }: BeadPlan, pack: number, recor
     <h2 class="section">补豆建议</h2>
     <section class="card advice">
       <p>共缺 ${totalGap} 粒，建议按包装补 ${packed} 粒（${short.length} 色）。用替代色可立刻开拼；不补豆则部分色需替换或留白。</p>
-      <button class="btn" @click=${firstTap(record)}><i class="ico ico-plus">＋</i> 记入补豆清单</button>
+      <button class="btn" @click=${onceAtATime(record)}><i class="ico ico-plus">＋</i> 记入补豆清单</button>
     </section>`;
 }
 

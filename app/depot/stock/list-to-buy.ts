@@ -1,9 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
-import { beadColor } from '../../shell/dom.ts';
+import { beadColor, onceAtATime } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer } from '../../shell/layers.ts';
 import type { DepotBead } from '../beads.ts';
-import { firstTap } from '../first-tap.ts';
 import { askToConfirm, showSheet } from '../sheets.ts';
 import {
   activeWarehouse,
@@ -26,8 +25,8 @@ export function openListToBuy(onChange: () => void): void {
   const row = ({ id, hex, code, qty }: DepotBead & BeadQuantity) => html`
     <li class="row">
       <span class="bead" style=${beadColor(hex)}></span><b>${code}</b><span class="soft num">缺 ${qty} 粒</span>
-      <button class="btn end" @click=${firstTap(() => finish(receiveShortage(id), `已入库 +${qty}`, '入库失败'))}>入库</button>
-      <button class="btn quiet" @click=${firstTap(() => finish(removeShortage(id)))}>删</button>
+      <button class="btn end" @click=${onceAtATime(() => finish(receiveShortage(id), `已入库 +${qty}`, '入库失败'))}>入库</button>
+      <button class="btn quiet" @click=${onceAtATime(() => finish(removeShortage(id)))}>删</button>
     </li>`;
   const askToClear = () =>
     askToConfirm({
