@@ -79,6 +79,18 @@ test('signing out leaves no password behind, and keeps what people have made', a
   expect([field('Pwd').value, text('#statPoints b')]).toEqual(['', String(points)]);
 });
 
+test('a new password ends the login on this phone too', async () => {
+  await signIn();
+  press('#mySettings');
+  pressText('修改密码');
+  answer = { code: 0 };
+  field('Pwd').value = 'beads456';
+  field('Code').value = '123456';
+  press('#zqmemAuthGo');
+  await eventually(() => expect(told()).toBe('密码已重置，请重新登录'));
+  expect([asked.op, text('#myAuthBtn')]).toEqual(['resetPwd', '登录']);
+});
+
 test('an account is deleted only with its password', async () => {
   await signIn();
   press('#mySettings');

@@ -99,10 +99,11 @@ test('saved patterns are published one after another, each under its own name', 
   press('#bfmAgree');
   answers.submit = { code: 0 };
   answers.myUploads = { code: 0, data: { rows: [{ title: '<b>小礼物', status: 'new state' }] } };
-  press('#bfmGo');
+  for (const _ of 'a double tap') press('#bfmGo');
   await eventually(() => expect(told()).toBe('发布完成：成功 1 张，审核通过后上架'));
   await eventually(() => expect(text('#cmluList')).toBe('<b>小礼物审核中'));
-  const upload = requests.find(({ op }) => op === 'submit');
+  const [upload, ...again] = requests.filter(({ op }) => op === 'submit');
+  expect(again).toEqual([]);
   expect(upload).toMatchObject({ title: '小礼物', theme: 'accessory', token: 'token', nick: '' });
   expect(upload?.previewPng).toMatch(/^data:image\/png/);
   expect([back(), back(), open()]).toEqual([true, true, ['myPage']]);

@@ -10,6 +10,8 @@ const Login = v.object({ token: v.pipe(v.string(), v.nonEmpty()), user: AuthUser
 
 export const isLoggedIn = (): boolean => readRecord(USER, AuthUser) !== null && Boolean(readText(TOKEN));
 
+export const signedInPhone = (): string | undefined => readRecord(USER, AuthUser)?.phone;
+
 export async function readToken(): Promise<string | null> {
   const stored = readText(TOKEN);
   return stored && unseal(stored);

@@ -2,7 +2,7 @@ import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { authCall, type GatewayReply } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
-import { storeLogin } from '../../shell/login.ts';
+import { clearLogin, signedInPhone, storeLogin } from '../../shell/login.ts';
 import { services } from '../../shell/services.ts';
 
 export type AuthMode = 'pwd' | 'code' | 'register' | 'reset';
@@ -162,13 +162,13 @@ async function finish(mode: AuthMode, { data }: GatewayReply): Promise<boolean> 
   field('Pwd').value = '';
   field('Code').value = '';
   closeAuth();
+  // A reset ends every login of the account, also the one on this phone.
+  if (mode === 'reset' && signedInPhone() === field('Phone').value.trim()) clearLogin();
+  services.initMyPage?.();
   if (mode === 'reset') {
     setMode('pwd');
     myToast('密码已重置，请重新登录');
-  } else {
-    services.initMyPage?.();
-    myToast(mode === 'register' ? '注册成功' : '登录成功');
-  }
+  } else myToast(mode === 'register' ? '注册成功' : '登录成功');
   return true;
 }
 

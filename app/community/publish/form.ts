@@ -97,26 +97,25 @@ function faultOf(items: BatchItem[]): string {
   return unnamed < 0 ? '' : `第 ${unnamed + 1} 张：请填写图纸名字（1-20 字）`;
 }
 
-/** Sends the drawings one after another, and says how many have arrived. */
 async function publish(): Promise<void> {
-  const { items } = form;
-  if (!(await readToken())) {
-    complain('发布需先登录');
-    services.zqAuthGoto?.('pwd');
-    return;
-  }
-  const fault = faultOf(items);
-  complain(fault);
-  if (fault) return;
-
   const button = byId('bfmGo', HTMLButtonElement);
+  // From the first moment on: a second tap would send everything again.
   button.disabled = true;
+  const isSignedIn = Boolean(await readToken());
+  const fault = isSignedIn ? faultOf(form.items) : '发布需先登录';
+  complain(fault);
+  if (!isSignedIn) services.zqAuthGoto?.('pwd');
+  if (!fault) await sendAll(form.items, button);
+  button.disabled = false;
+}
+
+/** Sends the drawings one after another, and says how many have arrived. */
+async function sendAll(items: BatchItem[], button: HTMLButtonElement): Promise<void> {
   let arrived = 0;
   for (const [at, item] of items.entries()) {
     button.textContent = `发布中 ${at + 1}/${items.length}…`;
     if (await submit(item)) arrived++;
   }
-  button.disabled = false;
   button.textContent = '开始发布';
 
   const failed = items.length - arrived;
@@ -124,7 +123,7 @@ async function publish(): Promise<void> {
   myToast(`发布完成：成功 ${arrived} 张${failures}，审核通过后上架`);
   void refreshStats();
   // Whoever has gone on to something else is left there.
-  if (!isLayerOpen('batchFormPage')) return;
+  if (items !== form.items || !isLayerOpen('batchFormPage')) return;
   closeForm();
   closePick();
   void openMyUploads();
