@@ -23,6 +23,7 @@ import { stepReadFailBack } from './recognition/read-fail/read-fail.ts';
 import { closeXhsPick } from './recognition/share-link/share-link.ts';
 import { closeBpSrcPage } from './recognition/source/source.ts';
 import type { Page } from './shell/back-router.ts';
+import { leaveLoading } from './shell/loading.ts';
 
 /** Every page and sheet, topmost first. The back key closes the first that is open, a tab all that lie under its bar. */
 export const PAGES: readonly Page[] = [
@@ -38,7 +39,7 @@ export const PAGES: readonly Page[] = [
   { id: 'bdSettingsPage' },
   { back: closeSheetIfAny },
   { id: 'bdPage', close: exitBeadingPage },
-  { id: 'loadingOverlay', close() {} }, // what runs now can't be broken off; leaving the app would lose it
+  { id: 'loadingOverlay', close: leaveLoading },
   { id: 'webdocMask', close() {} }, // as the page says: 关闭
   { id: 'ptcPage' },
   { id: 'cmlUploadsPage' },

@@ -1,5 +1,6 @@
 import { editor } from '../canvas/state.ts';
 import { loadPicture, type Picture } from '../shell/picture.ts';
+import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
 import { applyCloudRecognizeGrid } from './apply.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
@@ -16,12 +17,15 @@ import { startShareLink } from './share-link/share-link.ts';
  * The road from a chart's picture to a checked pattern. Its screens know nothing of each other: each tells what the
  * user chose, and this file alone knows what comes next.
  */
-export const startCloudRecognize = (): void => readChartFromAlbum(onAnswer);
+export const startCloudRecognize = (): void => readChartFromAlbum(WAITING);
 
-function onAnswer(result: RecognitionResult | null): void {
+const WAITING = { answered: onAnswer, left: () => services.openBpSrcPage?.() };
+
+function onAnswer(result: RecognitionResult): void {
   const route = routeOf(result);
-  if (!result || route === 'failed') {
+  if (route === 'failed') {
     alert(failureText(result));
+    services.openBpSrcPage?.({ afterFailure: true });
     return;
   }
   if (route === 'read-fail') {
@@ -85,7 +89,7 @@ async function alignPicture(uri: string): Promise<boolean> {
 }
 
 async function readSharedChart(uri: string): Promise<void> {
-  if (window.RecognizeBridge?.isReady?.()) cloudRecognizeWithUri(uri, onAnswer);
+  if (window.RecognizeBridge?.isReady?.()) cloudRecognizeWithUri(uri, WAITING);
   else if (!(await alignPicture(uri))) alert('图片加载失败');
 }
 

@@ -1,51 +1,84 @@
 import { html, render } from 'lit-html';
 import { byId } from '../shell/dom.ts';
 import { hideLoading, setLoadingBar, setLoadingText, showLoading } from '../shell/loading.ts';
-import { answerNative, readAnswer } from '../shell/native.ts';
+import { callbackFor, readAnswer } from '../shell/native.ts';
 import { RecognitionProgress, RecognitionResult } from './answer.ts';
 import { markRecognitionTiming, readsOnDevice } from './bridge.ts';
 import { advanceBar, BAR_START, STEPS, stepOf } from './progress.ts';
 import { recognition } from './session.ts';
 
-type OnAnswer = (result: RecognitionResult) => void;
+/** Where the road goes on from the waiting. */
+export interface Waiting {
+  answered(result: RecognitionResult): void;
+  /** The user has left, or picked nothing. */
+  left(): void;
+}
 
 const BAR_TICK_MS = 500;
 let barTimer: ReturnType<typeof setInterval> | undefined;
 
 /** Reads a chart that the user picks from the album. */
-export function readChartFromAlbum(onAnswer: OnAnswer): void {
-  showLoading('请选择图纸图片…');
+export function readChartFromAlbum(waiting: Waiting): void {
+  let isLeft = false;
+  showLoading('请选择图纸图片…', () => {
+    isLeft = true;
+    waiting.left();
+  });
   // Looked up at each call: the shell may have put its own picker in place of the app's.
   window.openAlbumPicker?.((uri) => {
-    if (uri) cloudRecognizeWithUri(uri, onAnswer);
-    else hideLoading();
+    if (isLeft) return;
+    if (uri) cloudRecognizeWithUri(uri, waiting);
+    else {
+      hideLoading();
+      waiting.left();
+    }
   });
 }
 
 /** Reads the chart at a file address. The shell decides whether the phone or the cloud does it. */
-export function cloudRecognizeWithUri(uri: string, onAnswer: OnAnswer): void {
+export function cloudRecognizeWithUri(uri: string, waiting: Waiting): void {
   const isOnDevice = readsOnDevice();
-  showLoading(isOnDevice ? '本机识别启动中…' : '正在上传图片…');
-  timeline.reset();
+  const progress = callbackFor('__onRecognizeProgress', (event) =>
+    showProgress(readAnswer(RecognitionProgress, event) ?? {}),
+  );
+  const result = callbackFor('__onRecognizeResult', (answer) => {
+    markRecognitionTiming('resultJs');
+    const read = readAnswer(RecognitionResult, answer) ?? { ok: false, reason: 'bad_response' };
+    markRecognitionTiming('resultParsed');
+    finish(read);
+  });
+  const stop = () => {
+    progress.forget();
+    result.forget();
+    clearInterval(barTimer);
+    setLoadingBar(null);
+    timeline.clear();
+  };
+  const finish = (read: RecognitionResult) => {
+    stop();
+    hideLoading();
+    compareFingerprints(read);
+    waiting.answered(read);
+  };
+
+  showLoading(isOnDevice ? '本机识别启动中…' : '正在上传图片…', () => {
+    stop();
+    waiting.left();
+  });
   startBar(isOnDevice);
   recognition.lastRecognizeUri = uri;
-
-  answerNative('__onRecognizeResult', (answer) => {
-    markRecognitionTiming('resultJs');
-    const result = readAnswer(RecognitionResult, answer) ?? { ok: false, reason: 'bad_response' };
-    markRecognitionTiming('resultParsed');
-    endLoading(result);
-    onAnswer(result);
-  });
-  answerNative('__onRecognizeProgress', (event) => {
-    const progress = readAnswer(RecognitionProgress, event);
-    if (progress) showProgress(progress);
-  });
   markRecognitionTiming('bridgeCall');
-  const bridge = window.RecognizeBridge;
-  if (bridge?.uploadAndRecognizeOnDevice) {
-    bridge.uploadAndRecognizeOnDevice(uri, '__onRecognizeProgress', '__onRecognizeResult');
-  } else bridge?.uploadAndRecognize?.(uri, '__onRecognizeResult');
+  try {
+    const bridge = window.RecognizeBridge;
+    if (bridge?.uploadAndRecognizeOnDevice) {
+      timeline.reset();
+      bridge.uploadAndRecognizeOnDevice(uri, progress.callback, result.callback);
+    } else if (bridge?.uploadAndRecognize) bridge.uploadAndRecognize(uri, result.callback);
+    else throw new Error('no recognition bridge');
+  } catch (error) {
+    console.warn('[recognize]', error);
+    finish({ ok: false, reason: '识别服务连接失败' });
+  }
 }
 
 function startBar(isOnDevice: boolean): void {
@@ -67,18 +100,18 @@ function showProgress(progress: RecognitionProgress): void {
   else if (stage === 'fallback') setLoadingText('本地未拿下，转云端识别…');
 }
 
-let reached = -1;
+let reached = 0;
 
 /** The steps of the reading under the bar. It never goes back: stages may be reported late or twice. */
 const timeline = {
+  /** All steps are there from the start, so that the card keeps its height. */
   reset(): void {
-    reached = -1;
-    render(null, byId('loadingSteps', HTMLElement));
+    reached = 0;
+    this.stage({});
   },
-  stage({ stage, done, total = 0 }: RecognitionProgress): void {
-    if (!stage) return;
+  clear: () => void render(null, byId('loadingSteps', HTMLElement)),
+  stage({ stage = '', done, total = 0 }: RecognitionProgress): void {
     reached = Math.max(reached, stepOf(stage));
-    if (reached < 0) return;
     const row = ({ name }: { name: string }, step: number) => {
       const [state, mark] = step < reached ? ['done', '✓'] : step === reached ? ['now', '▸'] : ['', '·'];
       const cells =
@@ -91,12 +124,8 @@ const timeline = {
   },
 };
 
-function endLoading(result: RecognitionResult): void {
-  clearInterval(barTimer);
-  setLoadingBar(100);
-  hideLoading();
-  setTimeout(() => setLoadingBar(null), 400);
-  if (result.localFp && result.imgFp && result.localFp !== result.imgFp) {
-    console.warn(`[recognize] 指纹不一致 local=${result.localFp} cloud=${result.imgFp}`);
+function compareFingerprints({ localFp, imgFp }: RecognitionResult): void {
+  if (localFp && imgFp && localFp !== imgFp) {
+    console.warn(`[recognize] 指纹不一致 local=${localFp} cloud=${imgFp}`);
   }
 }

@@ -1,9 +1,10 @@
-import { answerNative } from './native.ts';
+import * as v from 'valibot';
+import { answerNative, askShell, askShellForText } from './native.ts';
 
 /** Takes the address of a picture that the app can read, or null when none was picked. */
 type OnPicked = (uri: string | null) => void;
 
-/** One pick is under way at a time: whoever asks next takes it over, and the earlier caller hears nothing. */
+/** A phone shows one album at a time: whoever asks next takes its answer over, and the earlier caller hears nothing. */
 let onPickedFile: OnPicked | null = null;
 
 function finishPicking(uri: string | null): void {
@@ -17,34 +18,24 @@ function failPicking(message: string): void {
   finishPicking(null);
 }
 
-function openAlbumPicker(onPicked: OnPicked): void {
+async function openAlbumPicker(onPicked: OnPicked): Promise<void> {
   onPickedFile = onPicked;
   const album = window.AlbumBridge;
-  if (!album) failPicking('当前环境不支持相册选择');
-  else if (album.hasPermission()) useSystemPicker();
-  else album.requestPermission('__apPerm');
-}
+  if (!album) return failPicking('当前环境不支持相册选择');
+  const isPermitted =
+    album.hasPermission() ||
+    (await askShell('__apPerm', v.boolean(), (answer) => album.requestPermission(answer)));
+  if (!isPermitted) return failPicking('未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试');
+  const picker = window.RecognizePick;
+  if (!picker) return failPicking('当前环境不支持系统选图');
 
-function __apPerm(granted: boolean): void {
-  if (granted) useSystemPicker();
-  else failPicking('未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试');
-}
-
-function useSystemPicker(): void {
-  if (window.RecognizePick) window.RecognizePick.pickImage('__apSysPick');
-  else failPicking('当前环境不支持系统选图');
-}
-
-/** The album's own addresses can't be read by the page, so the shell first copies the picture for the app. */
-function __apSysPick(uri: string | null): void {
+  const uri = await askShellForText('__apSysPick', (answer) => picker.pickImage(answer));
   window.RecognizeBridge?.markRecognitionTiming?.('albumJs');
-  if (uri && window.AlbumBridge) window.AlbumBridge.cacheImage(uri, '__apCache');
-  else finishPicking(null);
-}
-
-function __apCache(fileUri: string | null | undefined): void {
+  if (!uri) return finishPicking(null);
+  // The album's own addresses can't be read by the page, so the shell first copies the picture for the app.
+  const copy = await askShellForText('__apCache', (answer) => album.cacheImage(uri, answer));
   window.RecognizeBridge?.markRecognitionTiming?.('albumCachedJs');
-  if (fileUri) finishPicking(fileUri);
+  if (copy) finishPicking(copy);
   else failPicking('图片加载失败，请换一张试试');
 }
 
@@ -89,8 +80,5 @@ function readLocalFile(uri: string): Promise<Blob | null> {
 }
 
 export function startAlbumPicker(): void {
-  answerNative('openAlbumPicker', openAlbumPicker);
-  answerNative('__apPerm', __apPerm);
-  answerNative('__apSysPick', __apSysPick);
-  answerNative('__apCache', __apCache);
+  answerNative('openAlbumPicker', (onPicked) => void openAlbumPicker(onPicked));
 }

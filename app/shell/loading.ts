@@ -4,9 +4,15 @@ import { closeLayer, isLayerOpen, openLayer } from './layers.ts';
 const WATCHDOG_MS = 25_000;
 let watchdog: ReturnType<typeof setTimeout> | undefined;
 
-/** Covers the whole screen, so that nothing can be pressed, and says what is being done. */
-export function showLoading(text: string): void {
+let onLeave: (() => void) | null = null;
+
+/**
+ * Covers the whole screen, so that nothing can be pressed, and says what is being done. The back key takes the cover
+ * away where `leave` breaks the work off.
+ */
+export function showLoading(text: string, leave: (() => void) | null = null): void {
   clearTimeout(watchdog);
+  onLeave = leave;
   setLoadingText(text);
   openLayer('loadingOverlay');
 }
@@ -19,6 +25,13 @@ export function setLoadingText(text: string): void {
 export function setLoadingBar(percent: number | null): void {
   byId('loadingOverlay', HTMLDivElement).classList.toggle('progress', percent !== null);
   byId('loadingBarFill', HTMLDivElement).style.setProperty('--p', `${(percent ?? 0).toFixed(1)}%`);
+}
+
+/** What can't be broken off keeps its cover: the next press would leave the app, and lose the work. */
+export function leaveLoading(): void {
+  if (!onLeave) return;
+  hideLoading();
+  onLeave();
 }
 
 export function hideLoading(): void {

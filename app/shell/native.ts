@@ -3,7 +3,7 @@ import { parseRecord } from './storage.ts';
 
 /**
  * What the phone's native shell offers the page. In a plain browser, and in older shells, any of it may be missing:
- * every caller has a road without. A callback's name goes along as text; the shell calls it later, once.
+ * every caller has a road without. A callback's name goes along as text; the shell calls it later.
  */
 export interface NativeBridges {
   /** Drawings as files. Every operation answers at once, as JSON text with `ok` and, on failure, `error`. */
@@ -71,29 +71,34 @@ export interface NativeBridges {
 export interface NativeCallbacks {
   /** The back key: true when the page has handled it. */
   __appHandleBack(): boolean;
-  __bnNativeCb(raw: string): void;
   __onOtaCheck(reply: unknown): void;
   __onOtaDownload(event: unknown): void;
-  __apPerm(granted: boolean): void;
-  __apSysPick(uri: string | null): void;
-  __apCache(fileUri: string | null | undefined): void;
   __onReconnectScan(text: string): void;
   __onScanCancel(message: string): void;
-  __onRecognizeProgress(event: string | object | null): void;
-  __onRecognizeResult(result: string | object): void;
-  __fbOnGridcrop(reply: string | object): void;
-  __fbOnCellfix(reply: string | object): void;
-  __fbOnReadFail(reply: string | object): void;
   /** The app that hosts the receiver page has found a phone that casts. */
   __onCastDiscovered(url: string): void;
   /** The shell may put its own picker here, so callers look it up at each call. */
   openAlbumPicker(callback: (uri: string | null) => void): void;
-  /** Where one request awaits its one answer. */
+  /** Where one request awaits its answer. */
   [request: `${RequestName}_${number}`]: (answer: unknown) => void;
 }
 
 type RequestName =
-  '__onMaCloudResult' | '__onLegendResult' | '__xhsOnClip' | '__xhsOnPage' | '__xhsOnDl' | '__xhsThumb';
+  | '__apPerm'
+  | '__apSysPick'
+  | '__apCache'
+  | '__bnNativeCb'
+  | '__onRecognizeProgress'
+  | '__onRecognizeResult'
+  | '__fbOnGridcrop'
+  | '__fbOnCellfix'
+  | '__fbOnReadFail'
+  | '__onMaCloudResult'
+  | '__onLegendResult'
+  | '__xhsOnClip'
+  | '__xhsOnPage'
+  | '__xhsOnDl'
+  | '__xhsThumb';
 
 export type NativeCallback = keyof NativeCallbacks;
 
@@ -101,31 +106,50 @@ declare global {
   interface Window extends NativeBridges, Partial<NativeCallbacks> {}
 }
 
-/** Makes a function callable by the native shell. The only place that writes on `window`. */
-export function answerNative<Name extends NativeCallback>(name: Name, answer: NativeCallbacks[Name]): void {
+/** Makes a function callable by the native shell. This file alone writes on `window`. */
+export function answerNative<Name extends keyof NativeCallbacks>(
+  name: Name,
+  answer: NativeCallbacks[Name],
+): void {
   Object.assign(window, { [name]: answer });
 }
 
 let requests = 0;
 
-/**
- * Asks the shell for one answer, under a callback name of its own: a late answer never reaches the next request.
- * Rejects when nothing could be sent.
- */
-export async function askShell<Schema extends v.GenericSchema>(
+/** A callback of one request's own: a late answer never reaches the next request. `forget` it when nobody waits any more. */
+export function callbackFor(name: RequestName, answer: (answer: unknown) => void) {
+  const callback = `${name}_${++requests}` as const;
+  answerNative(callback, answer);
+  return { callback, forget: () => void delete window[callback] };
+}
+
+async function oneAnswer(name: RequestName, send: (callback: NativeCallback) => void): Promise<unknown> {
+  let forget = () => {};
+  try {
+    return await new Promise((resolve) => {
+      const own = callbackFor(name, resolve);
+      forget = own.forget;
+      send(own.callback);
+    });
+  } finally {
+    forget();
+  }
+}
+
+/** Asks the shell for one answer. Rejects when nothing could be sent. */
+export const askShell = async <Schema extends v.GenericSchema>(
   name: RequestName,
   schema: Schema,
   send: (callback: NativeCallback) => void,
-): Promise<v.InferOutput<Schema> | null> {
-  const callback = `${name}_${++requests}` as const;
-  try {
-    return await new Promise((resolve) => {
-      answerNative(callback, (answer) => resolve(readAnswer(schema, answer)));
-      send(callback);
-    });
-  } finally {
-    delete window[callback];
-  }
+): Promise<v.InferOutput<Schema> | null> => readAnswer(schema, await oneAnswer(name, send));
+
+/** The same for a plain text: an address, or a file's content. Null when there is none. */
+export async function askShellForText(
+  name: RequestName,
+  send: (callback: NativeCallback) => void,
+): Promise<string | null> {
+  const text = await oneAnswer(name, send);
+  return typeof text === 'string' ? text : null;
 }
 
 /** Answers of the shell come as JSON text or as a record; null when they haven't the schema's form. */

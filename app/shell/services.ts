@@ -62,7 +62,8 @@ export interface Services {
   /** Whether what people correct is kept from the recogniser's training. */
   fbOptedOut(): boolean;
   fbSetOptOut(off: boolean): void;
-  openBpSrcPage(): void;
+  /** The choice of where a pattern comes from; after a chart that could not be read it says where photos belong. */
+  openBpSrcPage(options?: { afterFailure: boolean }): void;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
   /** Forgets the chart that was read, before a new creation. */

@@ -1,16 +1,25 @@
+let latest: AbortController | undefined;
+
 /**
  * Sends a picture to the recognition engine, with the lattice that a person has fitted to it if there is one, and hears
- * how far it is. Never rejects: every request has one answer.
+ * how far it is. Never rejects: every request has one answer. A phone reads one chart at a time: the next ends the last.
  */
 export async function readChart(
   uri: string,
   onProgress: (event: object) => void,
   lattice?: string,
 ): Promise<object> {
+  latest?.abort();
+  const own = new AbortController();
+  latest = own;
   try {
     const picture = await readable(await (await fetch(uri)).blob());
     const given = lattice ? `&lattice=${encodeURIComponent(lattice)}` : '';
-    const reply = await fetch(`/api/recognise?progress${given}`, { method: 'POST', body: picture });
+    const reply = await fetch(`/api/recognise?progress${given}`, {
+      method: 'POST',
+      body: picture,
+      signal: own.signal,
+    });
     let answer: object | undefined;
     for await (const line of linesOf(reply)) {
       const report = JSON.parse(line);

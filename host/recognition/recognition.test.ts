@@ -30,6 +30,6 @@ test('a picture posted to the server is answered with its grid; the next one wai
 
 test('whoever asks hears how far the engine is', async () => {
   const stages = new Set<string>();
-  await recognise(CHART, ({ stage }) => stages.add(stage));
+  await recognise(CHART, { onProgress: ({ stage }) => stages.add(stage) });
   expect([...stages]).toEqual(['prep', 'lane:locate', 'read']);
 });

@@ -5,7 +5,7 @@ import { HTTPException } from 'hono/http-exception';
 import { stream } from 'hono/streaming';
 import type { RecognitionProgress } from '../../lane/core/host.ts';
 import type { GridGeometry } from '../../lane/image/types.ts';
-import type { Answer } from './verdict.ts';
+import { type Answer, failure } from './verdict.ts';
 
 export interface Job {
   file: Uint8Array;
@@ -13,19 +13,31 @@ export interface Job {
   geometry?: GridGeometry | undefined;
 }
 
+/** To the engine's process: a chart, or that nobody waits for the last one any more. */
+export type Order = Job | 'give up';
+
 /** What the engine's process sends back: how far it is, and in the end an answer. */
 export type Report = { progress: RecognitionProgress } | { answer: Answer };
 
 let engine: ChildProcess | undefined;
 let lastTurn: Promise<unknown> = Promise.resolve();
 
+interface Asker {
+  onProgress?: (event: RecognitionProgress) => void;
+  /** Whoever asks may leave; their chart then holds up nobody. */
+  gone?: AbortSignal;
+  geometry?: GridGeometry | undefined;
+}
+
 /** Reads a chart in a process of its own, so that the pages stay live meanwhile. One at a time; others wait their turn. */
 export function recognise(
   file: Uint8Array,
-  onProgress: (event: RecognitionProgress) => void = () => {},
-  geometry?: GridGeometry,
+  { onProgress = () => {}, gone, geometry }: Asker = {},
 ): Promise<Answer> {
-  const turn = lastTurn.then(() => run({ file, geometry }, onProgress));
+  const turn = lastTurn.then(() => {
+    gone?.throwIfAborted();
+    return run({ file, geometry }, onProgress, gone);
+  });
   lastTurn = turn.catch(() => {});
   return turn;
 }
@@ -43,11 +55,17 @@ export function warmUp(): void {
   reader.channel?.unref();
 }
 
-function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promise<Answer> {
+function run(
+  job: Job,
+  onProgress: (event: RecognitionProgress) => void,
+  gone?: AbortSignal,
+): Promise<Answer> {
   const reader = startedEngine();
   return new Promise<Answer>((resolve, reject) => {
     const stopped = () => finish(() => reject(new Error('the recognition engine stopped')));
+    const giveUp = () => reader.send('give up' satisfies Order);
     const finish = (settle: () => void) => {
+      gone?.removeEventListener('abort', giveUp);
       reader.off('message', listen);
       reader.off('exit', stopped);
       reader.unref();
@@ -60,6 +78,7 @@ function run(job: Job, onProgress: (event: RecognitionProgress) => void): Promis
     };
     reader.on('message', listen);
     reader.on('exit', stopped);
+    gone?.addEventListener('abort', giveUp);
     // Only while it works does the engine keep its parent alive.
     reader.ref();
     reader.channel?.ref();
@@ -88,12 +107,16 @@ function latticeFrom(text: string | undefined): GridGeometry | undefined {
  */
 export const recognition = new Hono().post('/recognise', async (context) => {
   const file = new Uint8Array(await context.req.arrayBuffer());
-  const lattice = latticeFrom(context.req.query('lattice'));
-  if (context.req.query('progress') === undefined)
-    return context.json(await recognise(file, undefined, lattice));
+  const gone = context.req.raw.signal;
+  const geometry = latticeFrom(context.req.query('lattice'));
+  const answer = (onProgress?: (event: RecognitionProgress) => void) =>
+    recognise(file, { gone, geometry, ...(onProgress && { onProgress }) }).catch((error) => {
+      if (!gone.aborted) console.error('[recognise]', error);
+      return failure('识别引擎意外停止，请重试');
+    });
+  if (context.req.query('progress') === undefined) return context.json(await answer());
   return stream(context, async (lines) => {
     const write = (report: Report) => lines.write(`${JSON.stringify(report)}\n`);
-    const answer = await recognise(file, (progress) => void write({ progress }), lattice);
-    await write({ answer });
+    await write({ answer: await answer((progress) => void write({ progress })) });
   });
 });

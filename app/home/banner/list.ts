@@ -1,7 +1,7 @@
 import { type CommunityItem, fetchDetail } from '../../community/item.ts';
 import { BANNERS_FILE } from '../../shell/cloud.ts';
 import { fetchWithTimeout } from '../../shell/http.ts';
-import { answerNative } from '../../shell/native.ts';
+import { askShellForText } from '../../shell/native.ts';
 import { readText, writeRecord } from '../../shell/storage.ts';
 
 const CACHE = 'zqlt_banners_v1';
@@ -18,11 +18,10 @@ export async function loadBanners(): Promise<CommunityItem[]> {
 
 /** Through the native shell where there is one: a page opened from local files may not read remote ones. */
 async function fetchList(): Promise<string | null> {
-  if (window.VezivBridge?.get) {
-    const text = await new Promise<string>((resolve) => {
-      answerNative('__bnNativeCb', resolve);
-      window.VezivBridge?.get?.(new URL(BANNERS_FILE, location.href).href, '__bnNativeCb');
-    });
+  const bridge = window.VezivBridge;
+  if (bridge?.get) {
+    const address = new URL(BANNERS_FILE, location.href).href;
+    const text = await askShellForText('__bnNativeCb', (callback) => bridge.get?.(address, callback));
     return text?.startsWith('ERROR') ? null : text;
   }
   try {

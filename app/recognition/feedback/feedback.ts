@@ -1,6 +1,6 @@
 import type { PixelData } from '../../pattern/types.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { answerNative, readAnswer } from '../../shell/native.ts';
+import { askShell } from '../../shell/native.ts';
 import type { Picture } from '../../shell/picture.ts';
 import { readText, writeText } from '../../shell/storage.ts';
 import { installedVersion } from '../../shell/version.ts';
@@ -57,8 +57,8 @@ export function beginFeedbackOnChart(result: RecognitionResult | null): void {
 }
 
 type ReplyName = '__fbOnGridcrop' | '__fbOnCellfix' | '__fbOnReadFail';
-/** Replies don't say which record they belong to, but come in the order of the records. */
-const awaited = new Map<ReplyName, ((reply: FeedbackReply | null) => void)[]>();
+/** A reply that is lost on its way is waited for no longer. */
+const LONGEST_WAIT_MS = 30_000;
 
 /** Sends a record with the picture at an address ("" for none). Rejects when the shell can't take it. */
 export async function uploadFeedback(
@@ -68,10 +68,11 @@ export async function uploadFeedback(
 ): Promise<FeedbackReply | null> {
   const bridge = window.RecognizeBridge;
   if (!bridge?.uploadFeedback) throw new Error('no feedback bridge');
-  answerNative(replyName, (answer) => awaited.get(replyName)?.shift()?.(readAnswer(FeedbackReply, answer)));
   const text = JSON.stringify({ ...record, ts: Date.now(), ver: appVersion() });
-  bridge.uploadFeedback(uri, text, import.meta.env.VITE_FEEDBACK_CREDENTIAL ?? '', replyName);
-  return new Promise((resolve) => awaited.set(replyName, [...(awaited.get(replyName) ?? []), resolve]));
+  const reply = askShell(replyName, FeedbackReply, (callback) =>
+    bridge.uploadFeedback?.(uri, text, import.meta.env.VITE_FEEDBACK_CREDENTIAL ?? '', callback),
+  );
+  return Promise.race([reply, new Promise<null>((resolve) => setTimeout(resolve, LONGEST_WAIT_MS, null))]);
 }
 
 /** Sends a record nobody waits for. What goes wrong is only logged. */
