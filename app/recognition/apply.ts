@@ -6,6 +6,7 @@ import { markRecognitionTiming } from './bridge.ts';
 import { expectationsOf, patternOf, UNLISTED } from './build-pattern.ts';
 import { beginFeedbackOnChart } from './feedback/feedback.ts';
 import { latticeOf } from './lattice.ts';
+import type { OwnReading } from './manual/flow.ts';
 import { recognition } from './session.ts';
 
 /** Makes a read chart the current pattern; false when parts of it are missing. */
@@ -25,6 +26,17 @@ export function applyCloudRecognizeGrid(result: RecognitionResult): boolean {
   logReading(pattern, result);
   markRecognitionTiming('gridApplied');
   return true;
+}
+
+/** Makes a chart that the page has read itself the current pattern. It has no lattice of its own to go back to. */
+export function applyOwnReading({ grid, declared, cells, img }: OwnReading): void {
+  const pattern = patternOf({ grid, ...cells }, img);
+  if (!pattern) return;
+  showPattern(pattern);
+  recognition.ccExpected = declared;
+  recognition.ccUnverified = new Set();
+  recognition.cgApplied = null;
+  recognition.appliedPattern = pattern;
 }
 
 function logReading(

@@ -16,7 +16,7 @@ export const codeColor = (code: string): string =>
   chartColors.get(code) ?? editor.activePalette.find(({ name }) => name === code)?.hex ?? UNLISTED;
 
 /** The pattern of a read chart; null when the result has no grid. */
-export function patternOf(result: RecognitionResult, uri: string | null): PixelData | null {
+export function patternOf(result: RecognitionResult, chart: ChartSource['img'] | null): PixelData | null {
   const { cols, rows, grid, unread = [], unreadN = 0 } = result;
   if (!cols || !rows || !grid) return null;
   const colorMap: ColorMap = new Map();
@@ -36,19 +36,19 @@ export function patternOf(result: RecognitionResult, uri: string | null): PixelD
     cols: cols,
     rows: rows,
     cellSize: getCellSize(Math.max(cols, rows)),
-    ccSrc: sourceOf(result, uri),
+    ccSrc: sourceOf(result, chart),
     unread: new Set(unread),
     unreadN,
     ...(result.canReviewPartial === true && { reviewedBlank: new Set<number>() }),
   };
 }
 
-function sourceOf(result: RecognitionResult, uri: string | null): ChartSource | null {
+function sourceOf(result: RecognitionResult, img: ChartSource['img'] | null): ChartSource | null {
   const lattice = latticeOf(result);
   const places = placesOf(result);
-  if (!lattice || !places || !uri) return null;
+  if (!lattice || !places || !img) return null;
   const { originX, originY, pitchX, pitchY } = lattice;
-  return { img: uri, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2, places };
+  return { img, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2, places };
 }
 
 interface LegendExpectations {

@@ -2,11 +2,11 @@ import { editor } from '../canvas/state.ts';
 import { loadPicture, type Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
-import { applyCloudRecognizeGrid } from './apply.ts';
+import { applyCloudRecognizeGrid, applyOwnReading } from './apply.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
 import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
 import { fbSubmitCloudCrop } from './feedback/feedback.ts';
-import { openManualAlign, startManualRoad } from './manual/flow.ts';
+import { type OwnReading, openManualAlign, startManualRoad } from './manual/flow.ts';
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
 import { cloudRecognizeWithUri, readChartFromAlbum } from './request.ts';
 import { failureText, noticeText, routeOf } from './route.ts';
@@ -48,6 +48,11 @@ function checkLattice(result: RecognitionResult, isApplied: boolean): void {
 
 function apply(result: RecognitionResult): void {
   if (applyCloudRecognizeGrid(result)) openColorCheck();
+}
+
+function applyOwn(reading: OwnReading): void {
+  applyOwnReading(reading);
+  openColorCheck();
 }
 
 function onLatticeConfirmed(result: RecognitionResult, chart: Picture | null, wasApplied: boolean): void {
@@ -98,6 +103,6 @@ export function startRecognition(): void {
   startCheckGrid({ ...otherWays, confirm: onLatticeConfirmed, pictureLost: onPictureLost });
   startColourCheck({ back: backFromColours });
   startReadFail(otherWays);
-  startManualRoad({ apply });
+  startManualRoad({ apply, applyOwn });
   startShareLink({ picked: readSharedChart });
 }

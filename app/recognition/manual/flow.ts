@@ -1,15 +1,19 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
+import type { GridGeometry } from '../../../lane/image/types.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { askShell } from '../../shell/native.ts';
-import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
+import { loadPicture, type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
 import { FramedLegend, RecognitionResult } from '../answer.ts';
 import { fbOptedOut, fbSubmitGridcrop } from '../feedback/feedback.ts';
+import { readInWorker } from '../page-reader/in-worker.ts';
+import type { PageReading } from '../page-reader/read.ts';
 import { recognition } from '../session.ts';
 import { forgetAlign, openAlign, reopenAlign, startAlign } from './align/align.ts';
 import {
   type Box,
   boxOnSource,
+  cellsIn,
   cellsOnSource,
   legendLattice,
   type ManualChart,
@@ -22,6 +26,13 @@ import { closeRegion, openRegion, reopenRegion, startRegion } from './region/reg
 /** Takes over once the cells are read. */
 interface Road {
   apply(result: RecognitionResult): void;
+  /** The page has read the chart itself, on the working copy `img`. */
+  applyOwn(reading: OwnReading): void;
+}
+
+export interface OwnReading extends PageReading {
+  cells: GridGeometry;
+  img: Picture;
 }
 
 let road: Road;
@@ -154,7 +165,45 @@ async function readCells(legend: FramedLegend | null): Promise<void> {
       return;
     }
   }
-  reopenRegion();
+  await readOnPage(legend);
+}
+
+const MOST_CELLS = 40_000;
+
+/** Without the cloud, the page reads the chart itself. */
+async function readOnPage(framed: FramedLegend | null): Promise<void> {
+  if (!lattice || !region) return;
+  const mine = step;
+  const cells = cellsIn(lattice, region);
+  if (cells.cols * cells.rows > MOST_CELLS) {
+    alert(`网格过大（${cells.cols}×${cells.rows}）\n请检查格距是否太小`);
+    reopenRegion();
+    return;
+  }
+  showLoading('本地识别中（OCR + 聚类，约需数秒）…');
+  try {
+    const { img } = lattice;
+    const { width, height } = pictureSize(img);
+    const copy = readableCanvas(width, height);
+    copy.drawImage(img, 0, 0);
+    const anchors = framed?.blockOf ? new Map(Object.entries(framed.blockOf)) : null;
+    const reading = await readInWorker({
+      picture: copy.getImageData(0, 0, width, height),
+      lattice: cells,
+      anchors,
+    });
+    if (mine !== step) return;
+    for (const line of reading.log) console.info(line);
+    for (const [code, quantity] of quantitiesOf(framed)) reading.declared.set(code, quantity);
+    exitManualFlow();
+    road.applyOwn({ ...reading, cells, img });
+  } catch (error) {
+    console.error('[manual]', error);
+    alert(`识别失败：${error instanceof Error ? error.message : error}`);
+    reopenRegion();
+  } finally {
+    hideLoading();
+  }
 }
 
 /** The cloud's reading; null when there is none with cells in it, which the user is told. */
@@ -171,10 +220,10 @@ async function askCloud(): Promise<RecognitionResult | null> {
     );
     if (result?.ok && result.grid?.length) return result;
     console.warn('[manual-cloud]', result?.reason ?? result?.message);
-    myToast('云端识别失败，请稍后重试');
+    myToast('云端识别失败，改本地识别');
   } catch (error) {
     console.warn('[manual-cloud]', error);
-    myToast('云端识别发起失败，请稍后重试');
+    myToast('云端识别发起失败，改本地识别');
   } finally {
     hideLoading();
   }
@@ -184,11 +233,14 @@ async function askCloud(): Promise<RecognitionResult | null> {
 /** Quantities of the framed legend fill in what the cloud has not read itself. */
 function addLegend(result: RecognitionResult, framed: FramedLegend | null): void {
   const known = new Set(Object.keys(result.legend ?? {}).map(codeKey));
-  const added = Object.entries(framed?.legend ?? {})
-    .map(([code, quantity]) => [codeKey(code), quantity] as const)
-    .filter(([code, quantity]) => quantity && quantity > 0 && !known.has(code));
+  const added = quantitiesOf(framed).filter(([code]) => !known.has(code));
   if (framed) result.legend = { ...result.legend, ...Object.fromEntries(added) };
 }
+
+const quantitiesOf = (framed: FramedLegend | null): [code: string, quantity: number][] =>
+  Object.entries(framed?.legend ?? {}).flatMap(([code, quantity]) =>
+    quantity && quantity > 0 ? [[codeKey(code), quantity]] : [],
+  );
 
 export function startManualRoad(from: Road): void {
   road = from;

@@ -1,0 +1,156 @@
+import type { GridGeometry } from '../../../lane/image/types.ts';
+import type { Rgb } from './palette.ts';
+import { type Frame, findPrint, luma, type Pixels } from './print.ts';
+import type { WordReader } from './words.ts';
+
+/** What one cell shows. */
+export interface ReadCell {
+  /** Its main colour, without print and lines; null where no bead lies. */
+  colour: Rgb | null;
+  /** The bead code read in it. */
+  code: string | null;
+  /** Share of print in its middle. */
+  ink: number;
+}
+
+/** From the centre each way, away from the lines. */
+const SAMPLED = 0.35;
+const TEXT = { width: 0.7, height: 0.45 };
+const LEAST_INK = 0.02;
+/** Ink below this share, on ground above this brightness, is no code: the cell is bare paper. */
+const [INK_OF_PAPER, PAPER] = [0.1, 190];
+const EMPTY = { brightness: 240, edges: 0.03, edge: 20 };
+
+export function readCell(
+  picture: Pixels,
+  lattice: GridGeometry,
+  x: number,
+  y: number,
+  words: WordReader,
+): ReadCell {
+  const { originX, originY, pitchX, pitchY } = lattice;
+  const centre = { x: originX + (x + 0.5) * pitchX, y: originY + (y + 0.5) * pitchY };
+  const print = findPrint(picture, textFrame(centre, pitchX));
+  const ink = print?.ink ?? 0;
+  const code = ink >= LEAST_INK ? words.readPrint(print) : null;
+  const sample = sampleAround(picture, centre, SAMPLED * pitchX);
+  const colour = !sample || isBlank(sample) ? null : mainColour(sample);
+  const isPaper = colour && !code && ink < INK_OF_PAPER && brightness(colour) > PAPER;
+  return { colour: isPaper ? null : colour, code, ink };
+}
+
+export const brightness = ([red, green, blue]: Rgb): number =>
+  Math.round(0.299 * red + 0.587 * green + 0.114 * blue);
+
+function textFrame(centre: { x: number; y: number }, pitch: number): Frame {
+  const width = Math.round(TEXT.width * pitch);
+  const height = Math.round(TEXT.height * pitch);
+  return {
+    left: Math.max(0, Math.round(centre.x - width / 2)),
+    top: Math.max(0, Math.round(centre.y - height / 2)),
+    width,
+    height,
+  };
+}
+
+interface Sample {
+  /** Where the pixels begin in the picture's data. */
+  pixels: Int32Array;
+  picture: Pixels;
+}
+
+function sampleAround(picture: Pixels, centre: { x: number; y: number }, reach: number): Sample | null {
+  const { data, width, height } = picture;
+  const [left, right] = [
+    Math.max(0, Math.floor(centre.x - reach)),
+    Math.min(width - 1, Math.ceil(centre.x + reach)),
+  ];
+  const [top, bottom] = [
+    Math.max(0, Math.floor(centre.y - reach)),
+    Math.min(height - 1, Math.ceil(centre.y + reach)),
+  ];
+  const pixels = new Int32Array(Math.max(0, right + 1 - left) * Math.max(0, bottom + 1 - top));
+  let count = 0;
+  for (let y = top; y <= bottom; y++) {
+    for (let x = left; x <= right; x++) {
+      const at = 4 * (y * width + x);
+      if (data[at + 3] > 128) pixels[count++] = at;
+    }
+  }
+  return count < 4 ? null : { pixels: pixels.subarray(0, count), picture };
+}
+
+/** White with nothing in it. */
+function isBlank({ pixels, picture }: Sample): boolean {
+  let [sum, edges, before] = [0, 0, Number.NaN];
+  for (const at of pixels) {
+    const value = luma(picture, at);
+    sum += value;
+    if (Math.abs(value - before) > EMPTY.edge) edges++;
+    before = value;
+  }
+  return sum / pixels.length > EMPTY.brightness && edges / pixels.length < EMPTY.edges;
+}
+
+const LINEAR = Float32Array.from({ length: 256 }, (_, value) => {
+  const c = value / 255;
+  return c > 0.04045 ? ((c + 0.055) / 1.055) ** 2.4 : c / 12.92;
+});
+
+const toXyz = (r: number, g: number, b: number): Rgb => [
+  41.24 * r + 35.76 * g + 18.05 * b,
+  21.26 * r + 71.52 * g + 7.22 * b,
+  1.93 * r + 11.92 * g + 95.05 * b,
+];
+
+function toRgb([x, y, z]: Rgb): Rgb {
+  const channel = (linear: number) =>
+    255 * (linear > 0.0031308 ? 1.055 * linear ** (1 / 2.4) - 0.055 : 12.92 * Math.max(0, linear));
+  return [
+    channel(0.032406 * x - 0.015372 * y - 0.004986 * z),
+    channel(-0.009689 * x + 0.018758 * y + 0.000415 * z),
+    channel(0.000557 * x - 0.00204 * y + 0.01057 * z),
+  ];
+}
+
+const MOST_PASSES = 10;
+
+/** The colour of the largest of three groups of pixels: print and lines gather in the others. */
+function mainColour({ pixels, picture: { data } }: Sample): Rgb {
+  const count = pixels.length;
+  const points = new Float32Array(3 * count);
+  pixels.forEach((at, i) => {
+    points.set(toXyz(LINEAR[data[at]], LINEAR[data[at + 1]], LINEAR[data[at + 2]]), 3 * i);
+  });
+  const centres = [0.2, 0.5, 0.8].map((share) => {
+    const at = 3 * Math.floor(share * count);
+    return [points[at], points[at + 1], points[at + 2]];
+  });
+  const groups = new Uint8Array(count).fill(3);
+  let sizes = [0, 0, 0];
+  for (let pass = 0; pass < MOST_PASSES; pass++) {
+    let changed = false;
+    const sums = [0, 0, 0, 0, 0, 0, 0, 0, 0];
+    sizes = [0, 0, 0];
+    for (let i = 0; i < count; i++) {
+      const [x, y, z] = [points[3 * i], points[3 * i + 1], points[3 * i + 2]];
+      let [group, distance] = [0, Number.POSITIVE_INFINITY];
+      for (let k = 0; k < 3; k++) {
+        const d = (x - centres[k][0]) ** 2 + (y - centres[k][1]) ** 2 + (z - centres[k][2]) ** 2;
+        if (d < distance) [group, distance] = [k, d];
+      }
+      if (groups[i] !== group) changed = true;
+      groups[i] = group;
+      sizes[group]++;
+      sums[3 * group] += x;
+      sums[3 * group + 1] += y;
+      sums[3 * group + 2] += z;
+    }
+    if (!changed) break;
+    centres.forEach((centre, k) => {
+      if (sizes[k]) for (let axis = 0; axis < 3; axis++) centre[axis] = sums[3 * k + axis] / sizes[k];
+    });
+  }
+  const [x, y, z] = centres[sizes.indexOf(Math.max(...sizes))];
+  return toRgb([x, y, z]);
+}

@@ -1,0 +1,40 @@
+import { hexToRgb, type Rgb } from '../../../lane/colour/lab.ts';
+import { luma601 } from '../../../lane/image/luma.ts';
+import { BEAD_COLOURS } from '../../../lane/palettes.ts';
+
+export type { Rgb };
+
+export interface ChartBead {
+  name: string;
+  rgb: Rgb;
+  luma: number;
+}
+
+/** Charts are printed in these codes, whatever palette the user has chosen for photos. */
+export const CHART_BEADS: ChartBead[] = BEAD_COLOURS.mard.map(({ name, hex }) => {
+  const rgb = hexToRgb(hex);
+  return { name, rgb, luma: luma601(...rgb) };
+});
+
+const byName = new Map(CHART_BEADS.map((bead) => [bead.name, bead]));
+export const chartBead = (name: string | null | undefined): ChartBead | undefined =>
+  name ? byName.get(name) : undefined;
+
+export const rounded = ([red, green, blue]: Rgb): Rgb => [
+  Math.round(red),
+  Math.round(green),
+  Math.round(blue),
+];
+
+export const apart = (one: Rgb, other: Rgb): number =>
+  Math.hypot(one[0] - other[0], one[1] - other[1], one[2] - other[2]);
+
+/** The nearest of some things by colour; of equally near ones the first. */
+export function nearest<Thing>(things: Iterable<Thing>, colourOf: (thing: Thing) => Rgb, colour: Rgb) {
+  let best: { thing: Thing; distance: number } | null = null;
+  for (const thing of things) {
+    const distance = apart(colourOf(thing), colour);
+    if (!best || distance < best.distance) best = { thing, distance };
+  }
+  return best;
+}

@@ -1,0 +1,119 @@
+import { luma601 } from '../../../lane/image/luma.ts';
+
+/** RGBA, row by row. */
+export type Pixels = Pick<ImageData, 'data' | 'width' | 'height'>;
+
+/** A part of the picture; it may reach past the picture's edges. */
+export interface Frame {
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+}
+
+export const luma = ({ data }: Pixels, at: number): number => luma601(data[at], data[at + 1], data[at + 2]);
+
+/** The value in the middle, the upper one of two. */
+export const middle = (values: readonly number[] | Float32Array): number =>
+  values.toSorted((a: number, b: number) => a - b)[values.length >> 1] ?? 0;
+
+/** What differs by more from its ground is print. */
+const CONTRAST = 30;
+const LEAST_PIXELS = 8;
+
+export interface Print {
+  width: number;
+  height: number;
+  /** 1 where print is, row by row. */
+  mask: Uint8Array;
+  /** Printed pixels a column. */
+  columns: Uint16Array;
+  /** Printed pixels, as a share of all. */
+  share: number;
+  /** Brightness of the ground. */
+  ground: number;
+  /** Share of the pixels that differ from the ground in either direction. */
+  ink: number;
+}
+
+const outside = -1;
+
+/** Parts print from its ground, be it dark on light or light on dark. Null where nothing differs from the ground. */
+export function findPrint(picture: Pixels, frame: Frame): Print | null {
+  const { width, height } = frame;
+  const lumas = new Float32Array(width * height).fill(outside);
+  const inside: number[] = [];
+  for (let y = 0; y < height; y++) {
+    const row = frame.top + y;
+    if (row < 0 || row >= picture.height) continue;
+    for (let x = 0; x < width; x++) {
+      const column = frame.left + x;
+      if (column < 0 || column >= picture.width) continue;
+      const at = 4 * (row * picture.width + column);
+      if (picture.data[at + 3] <= 128) continue;
+      lumas[y * width + x] = luma(picture, at);
+      inside.push(lumas[y * width + x]);
+    }
+  }
+  if (inside.length < LEAST_PIXELS) return null;
+  const ground = middle(Float32Array.from(inside));
+  let dark = 0;
+  let light = 0;
+  for (const value of inside) {
+    if (value < ground - CONTRAST) dark++;
+    else if (value > ground + CONTRAST) light++;
+  }
+  if (dark + light === 0) return null;
+  // Print takes less room than what it stands on.
+  const isDark = light === 0 || (dark > 0 && dark <= light);
+  const mask = new Uint8Array(width * height);
+  const columns = new Uint16Array(width);
+  lumas.forEach((value, i) => {
+    if (value === outside || !(isDark ? value < ground - CONTRAST : value > ground + CONTRAST)) return;
+    mask[i] = 1;
+    columns[i % width]++;
+  });
+  const share = (isDark ? dark : light) / inside.length;
+  return { width, height, mask, columns, share, ground, ink: (dark + light) / inside.length };
+}
+
+/** What stands between two columns, without the blank ones at its ends. */
+export interface Piece {
+  left: number;
+  right: number;
+  top: number;
+  bottom: number;
+}
+
+/** Null when there is no print, or print that is lower than a glyph can be. */
+export function pieceOf(print: Print, from: number, to: number, leastRows: number): Piece | null {
+  const { width, height, mask, columns } = print;
+  let [left, right, top, bottom] = [from, to, 0, height];
+  while (left < right && !columns[left]) left++;
+  while (right > left && !columns[right - 1]) right--;
+  if (left >= right) return null;
+  const isBlank = (row: number) => {
+    for (let x = left; x < right; x++) if (mask[row * width + x]) return false;
+    return true;
+  };
+  while (top < bottom && isBlank(top)) top++;
+  while (bottom > top && isBlank(bottom - 1)) bottom--;
+  return bottom - top < leastRows ? null : { left, right, top, bottom };
+}
+
+/** The stretches of columns that hold print. */
+export function runsOf(
+  columns: ArrayLike<number>,
+  isInked = (count: number) => count > 0,
+): [number, number][] {
+  const runs: [number, number][] = [];
+  let start = -1;
+  for (let x = 0; x <= columns.length; x++) {
+    const isInk = x < columns.length && isInked(columns[x]);
+    if (isInk && start < 0) start = x;
+    if (isInk || start < 0) continue;
+    runs.push([start, x]);
+    start = -1;
+  }
+  return runs;
+}

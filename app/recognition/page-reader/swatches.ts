@@ -1,0 +1,294 @@
+import { readCharacters } from './characters.ts';
+import { apart, CHART_BEADS, type ChartBead, chartBead, nearest, type Rgb } from './palette.ts';
+import { type Frame, luma, middle, type Pixels } from './print.ts';
+import type { WordReader } from './words.ts';
+
+/** What a chart's colour key declares: swatches around the grid, each with its code in it and its quantity beside it. */
+export interface ColourKey {
+  quantities: Map<string, number>;
+  /** The swatches' own colours. Those of white beads look like paper and have none. */
+  colours: Map<string, Rgb>;
+  log: string[];
+}
+
+export interface Area {
+  left: number;
+  top: number;
+  right: number;
+  bottom: number;
+}
+
+const [LEAST_INK_LIMIT, MOST_INK_LIMIT] = [120, 238];
+const CHROMA = 24;
+/** Sizes in cells, shares of a box. */
+const SWATCH = { leastArea: 0.3, mostArea: 25, leastSide: 0.9, aspect: [0.55, 1.85], fill: [0.72, 0.97] };
+/** Distances of colours: one may name a swatch up to the first, and outdoes a printed code up to the second. */
+const [NAMED, SURE, PLAUSIBLE] = [32, 20, 72];
+const WHITE = 235;
+const QUANTITY = { mostCost: 0.52, leastFill: 0.05, mostFill: 0.9, onlyDigits: true };
+const CODE_OF_WHITE = { mostCost: 0.4, leastFill: 0.05, mostFill: 0.9 };
+
+export function readColourKey(picture: Pixels, grid: Area, cell: number, words: WordReader): ColourKey {
+  const key: ColourKey = { quantities: new Map(), colours: new Map(), log: [] };
+  if (cell < 4) return key;
+  for (const area of areasAround(picture, grid, cell)) readArea(picture, area, cell, words, key);
+  key.log.unshift(`[BUCKETS] 读出数量=${key.quantities.size}`);
+  return key;
+}
+
+/** Below the grid, and the margins beside it. */
+function areasAround({ width, height }: Pixels, grid: Area, cell: number): Area[] {
+  const below = Math.round(grid.bottom) + 2;
+  const end = Math.min(height, below + Math.round(12 * cell));
+  return [
+    ...(end - below > 2 * cell ? [{ left: 0, top: below, right: width, bottom: end }] : []),
+    ...(grid.left > 30 ? [{ left: 0, top: 0, right: Math.round(grid.left) - 2, bottom: height }] : []),
+    ...(width - grid.right > 30
+      ? [{ left: Math.round(grid.right) + 2, top: 0, right: width, bottom: height }]
+      : []),
+  ];
+}
+
+function readArea(picture: Pixels, area: Area, cell: number, words: WordReader, key: ColourKey): void {
+  const isInk = inkTest(picture, area, Math.max(4, Math.round(cell / 8)));
+  const texts: Area[] = [];
+  for (const blob of blobsIn(area, cell, isInk)) {
+    const swatch = swatchOf(picture, blob, cell, isInk);
+    if (typeof swatch === 'string') {
+      const [width, height] = [blob.right - blob.left, blob.bottom - blob.top];
+      key.log.push(`[BUCKET-X] (${blob.left},${blob.top} ${width}x${height}) reject:${swatch}`);
+      if (height >= 0.4 * cell && height <= 1.5 * cell && width <= 4 * cell) texts.push(blob);
+      continue;
+    }
+    const code = codeOf(picture, swatch, words);
+    const quantity = code ? quantityBeside(picture, swatch) : null;
+    if (!code || quantity === null) {
+      key.log.push(
+        `[BUCKET] ${code ?? ''} 色样 rgb=${swatch.colour} ${code ? '数量未读出' : '无匹配，跳过'}`,
+      );
+    } else if (!key.quantities.has(code)) {
+      key.quantities.set(code, quantity);
+      key.colours.set(code, swatch.colour);
+      key.log.push(`[BUCKET] ${code}=${quantity}`);
+    }
+  }
+  for (const text of joined(texts, cell)) readWhite(picture, text, key);
+}
+
+type InkTest = (x: number, y: number) => boolean;
+
+/** What is darker than the paper or has a colour. On a dim photograph the paper is no longer white. */
+function inkTest(picture: Pixels, area: Area, step: number): InkTest {
+  const paper: number[] = [];
+  for (let y = area.top; y < area.bottom; y += step) {
+    for (let x = area.left; x < area.right; x += step) {
+      const brightness = luma(picture, 4 * (y * picture.width + x));
+      if (brightness > 150) paper.push(brightness);
+    }
+  }
+  const limit =
+    paper.length < 32
+      ? MOST_INK_LIMIT
+      : Math.min(MOST_INK_LIMIT, Math.max(LEAST_INK_LIMIT, middle(Float32Array.from(paper)) - 14));
+  return (x, y) => {
+    if (x < 0 || y < 0 || x >= picture.width || y >= picture.height) return false;
+    const at = 4 * (y * picture.width + x);
+    const [red, green, blue, alpha] = picture.data.subarray(at, at + 4);
+    if (alpha < 128) return false;
+    return luma(picture, at) < limit || Math.max(red, green, blue) - Math.min(red, green, blue) > CHROMA;
+  };
+}
+
+/** Connected ink as large as swatches are, found on a coarse grid of points. */
+function blobsIn(area: Area, cell: number, isInk: InkTest): Area[] {
+  const step = Math.max(3, Math.round(cell / 8));
+  const columns = Math.ceil((area.right - area.left) / step);
+  const rows = Math.ceil((area.bottom - area.top) / step);
+  if (columns < 4 || rows < 4) return [];
+  const open = new Uint8Array(columns * rows);
+  for (let i = 0; i < open.length; i++) {
+    open[i] = Number(isInk(area.left + (i % columns) * step, area.top + Math.floor(i / columns) * step));
+  }
+  const least = Math.max(3, Math.floor((SWATCH.leastArea * cell * cell) / step ** 2));
+  const most = Math.ceil((SWATCH.mostArea * cell * cell) / step ** 2);
+  const blobs: Area[] = [];
+  for (let first = 0; first < open.length; first++) {
+    if (!open[first]) continue;
+    const points = flood(open, columns, first);
+    if (points.length < least || points.length > most) continue;
+    const xs = points.map((at) => at % columns);
+    const ys = points.map((at) => Math.floor(at / columns));
+    blobs.push({
+      left: area.left + Math.min(...xs) * step,
+      top: area.top + Math.min(...ys) * step,
+      right: Math.min(area.right, area.left + (Math.max(...xs) + 1) * step),
+      bottom: Math.min(area.bottom, area.top + (Math.max(...ys) + 1) * step),
+    });
+  }
+  return blobs;
+}
+
+/** The open points that hang together with the first one; they are closed on the way. */
+function flood(open: Uint8Array, columns: number, first: number): number[] {
+  const points = [first];
+  open[first] = 0;
+  for (const at of points) {
+    const x = at % columns;
+    for (const next of [-columns, 0, columns].flatMap((row) => [at + row - 1, at + row, at + row + 1])) {
+      if (!open[next] || Math.abs((next % columns) - x) > 1) continue;
+      open[next] = 0;
+      points.push(next);
+    }
+  }
+  return points;
+}
+
+interface Swatch extends Area {
+  colour: Rgb;
+}
+
+/** The blob as a swatch, or why it is none. */
+function swatchOf(picture: Pixels, blob: Area, cell: number, isInk: InkTest): Swatch | string {
+  const channels: [number[], number[], number[]] = [[], [], []];
+  const box = { left: Infinity, top: Infinity, right: 0, bottom: 0 };
+  for (let y = blob.top; y < blob.bottom; y++) {
+    for (let x = blob.left; x < blob.right; x += 2) {
+      if (!isInk(x, y)) continue;
+      const at = 4 * (y * picture.width + x);
+      for (const [channel, values] of channels.entries()) values.push(picture.data[at + channel]);
+      box.left = Math.min(box.left, x);
+      box.right = Math.max(box.right, x + 1);
+      box.top = Math.min(box.top, y);
+      box.bottom = Math.max(box.bottom, y + 1);
+    }
+  }
+  const [width, height] = [box.right - box.left, box.bottom - box.top];
+  if (channels[0].length === 0) return 'noink';
+  if (Math.min(width, height) < SWATCH.leastSide * cell) return `dim(${width}x${height})`;
+  const aspect = width / height;
+  if (aspect < SWATCH.aspect[0] || aspect > SWATCH.aspect[1]) return `aspect(${aspect.toFixed(2)})`;
+  if (channels[0].length < 8) return `fewpx(${channels[0].length})`;
+  const [red, green, blue] = channels.map((values) => middle(Float32Array.from(values)));
+  const colour: Rgb = [red, green, blue];
+  const fill = solidity(picture, box, colour);
+  if (fill < SWATCH.fill[0] || fill > SWATCH.fill[1]) return `fill(${fill.toFixed(2)})`;
+  return { ...box, colour };
+}
+
+/** Share of a box that has its own colour: a printed number has little, and a plain field nothing else. */
+function solidity(picture: Pixels, box: Area, colour: Rgb): number {
+  let [own, all] = [0, 0];
+  for (let y = box.top; y < box.bottom; y += 2) {
+    for (let x = box.left; x < box.right; x += 2) {
+      const at = 4 * (y * picture.width + x);
+      const [red, green, blue] = picture.data.subarray(at, at + 3);
+      if (apart([red, green, blue], colour) < 50) own++;
+      all++;
+    }
+  }
+  return own / all;
+}
+
+/** By its colour where that leaves no doubt, else by the code in it. */
+function codeOf(picture: Pixels, swatch: Swatch, words: WordReader): string | null {
+  const byColour = nearest(CHART_BEADS, ({ rgb }) => rgb, swatch.colour);
+  if (byColour && byColour.distance <= SURE) return byColour.thing.name;
+  const printed = printedCode(picture, swatch, words);
+  if (printed && apart(printed.rgb, swatch.colour) <= PLAUSIBLE) return printed.name;
+  return byColour && byColour.distance <= NAMED ? byColour.thing.name : null;
+}
+
+function printedCode(
+  picture: Pixels,
+  { left, top, right, bottom }: Area,
+  words: WordReader,
+): ChartBead | undefined {
+  const width = Math.max(8, Math.round(0.62 * (right - left)));
+  const height = Math.max(6, Math.round(0.42 * (bottom - top)));
+  const frame = {
+    left: Math.max(0, Math.round((left + right - width) / 2)),
+    top: Math.max(0, Math.round((top + bottom - height) / 2)),
+    width,
+    height,
+  };
+  return chartBead(words.read(picture, frame));
+}
+
+/** Below the swatch, else right or left of it. */
+function quantityBeside(picture: Pixels, { left, top, right, bottom }: Area): number | null {
+  const [width, height] = [right - left, bottom - top];
+  const aside = Math.max(64, 3 * width);
+  const [above, below] = [(top + bottom) / 2 - 1.1 * height, (top + bottom) / 2 + 1.1 * height];
+  return (
+    quantityIn(picture, {
+      left: left - 0.4 * width,
+      right: right + 0.4 * width,
+      top: bottom + 2,
+      bottom: bottom + 2 + 1.3 * height,
+    }) ??
+    quantityIn(picture, { left: right + 2, right: right + 2 + aside, top: above, bottom: below }) ??
+    quantityIn(picture, { left: left - 2 - aside, right: left - 2, top: above, bottom: below })
+  );
+}
+
+function frameOf({ width, height }: Pixels, area: Area): Frame {
+  const left = Math.max(0, Math.round(area.left));
+  const top = Math.max(0, Math.round(area.top));
+  return {
+    left,
+    top,
+    width: Math.min(width, Math.round(area.right)) - left,
+    height: Math.min(height, Math.round(area.bottom)) - top,
+  };
+}
+
+/** The longest number in the window, which may have caught a part of a neighbour's. */
+function quantityIn(picture: Pixels, area: Area): number | null {
+  const frame = frameOf(picture, area);
+  if (Math.min(frame.width, frame.height) < 8) return null;
+  const numbers = (readCharacters(picture, frame, QUANTITY) ?? '')
+    .split(' ')
+    .filter((word) => word.length >= 1 && word.length <= 4);
+  const longest = numbers.reduce((best, word) => (word.length > best.length ? word : best), '');
+  return longest ? Number(longest) : null;
+}
+
+/** Glyphs that stand side by side. */
+function joined(texts: Area[], cell: number): Area[] {
+  const left = [...texts];
+  const groups: Area[] = [];
+  while (left.length > 0) {
+    const group = { ...(left.shift() as Area) };
+    const isNear = (text: Area) => {
+      const overlap = Math.min(group.bottom, text.bottom) - Math.max(group.top, text.top);
+      const lower = Math.min(group.bottom - group.top, text.bottom - text.top);
+      return overlap >= lower / 2 && Math.max(text.left - group.right, group.left - text.right) <= 0.6 * cell;
+    };
+    for (let at = left.findIndex(isNear); at >= 0; at = left.findIndex(isNear)) {
+      const [text] = left.splice(at, 1);
+      group.left = Math.min(group.left, text.left);
+      group.right = Math.max(group.right, text.right);
+      group.top = Math.min(group.top, text.top);
+      group.bottom = Math.max(group.bottom, text.bottom);
+    }
+    if (group.right - group.left <= 4 * cell) groups.push(group);
+  }
+  return groups;
+}
+
+/** A white bead's swatch can't be told from the paper, but its code can be read. */
+function readWhite(picture: Pixels, text: Area, key: ColourKey): void {
+  const words = (readCharacters(picture, frameOf(picture, text), CODE_OF_WHITE) ?? '').split(' ');
+  const bead = words
+    .map(chartBead)
+    .find((found) => found && found.luma > WHITE && !key.quantities.has(found.name));
+  if (!bead) return;
+  const [width, height] = [text.right - text.left, text.bottom - text.top];
+  const quantity = quantityIn(picture, {
+    left: text.left - width,
+    right: text.right + width,
+    top: text.bottom + 2,
+    bottom: text.bottom + 2 + 3 * height,
+  });
+  if (quantity !== null) key.quantities.set(bead.name, quantity);
+}
