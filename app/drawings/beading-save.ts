@@ -42,7 +42,7 @@ export function saveBeadingState(progress: BeadingProgress): boolean {
 
 /** The new drawing's time; null when it could not be made, which the user has been told. */
 function addDrawing(pattern: PixelData): string | null {
-  const canvas = bdCleanShot(pattern);
+  const canvas = plainPicture(pattern);
   const png = encodePicture(canvas);
   const ts = String(Date.now());
   try {
@@ -86,7 +86,7 @@ function unmirroredPattern(session: BeadingSession, mirrored: boolean): PixelDat
 }
 
 /** The pattern alone, as squares on white. */
-function bdCleanShot(pattern: PixelData): HTMLCanvasElement {
+function plainPicture(pattern: PixelData): HTMLCanvasElement {
   const context = readableCanvas(pattern.cols * CELL, pattern.rows * CELL);
   drawBeads(context, pattern, { highlight: null, showGrid: false, areRound: false });
   context.strokeStyle = 'rgba(0,0,0,0.08)';

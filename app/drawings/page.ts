@@ -36,7 +36,7 @@ const AT_ONCE = 8;
 let cards: Card[] = [];
 const filter = { mode: 'all', status: 'all' };
 /** The tab over which the page was opened. */
-let dwOpenTab = 'home';
+let tabBelow = 'home';
 let latestReading = 0;
 
 /** Reads the drawings anew. What was known of them stays in view meanwhile; deleted ones go at once. */
@@ -118,28 +118,28 @@ function cardOf({ drawing, status, figures, picture }: Card): TemplateResult {
               <span><i class="ico ico-brush">🎨 </i>${figures.colors}</span>
               <span><i class="bead sign">◉ </i>${figures.beads}</span>
               <span><i class="ico ico-grid">▦ </i>${figures.size}</span>`
-          : dwDateStr(drawing.mtime) || '图纸'
+          : monthAndDay(drawing.mtime) || '图纸'
       }
     </span>`;
   return drawingCard(drawing, { picture, open, deleteSign: '✕', details });
 }
 
 /** Month and day; phones tell the time in milliseconds or in seconds. */
-function dwDateStr(mtime: number | undefined): string {
+function monthAndDay(mtime: number | undefined): string {
   const date = new Date(mtime && mtime <= 1e12 ? mtime * 1000 : (mtime ?? Number.NaN));
   const two = (value: number) => String(value).padStart(2, '0');
   return Number.isNaN(date.getTime()) ? '' : `${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
 
 function showMyDrawingsPage(): void {
-  dwOpenTab = document.querySelector<HTMLElement>('#bottomTabBar .tab.on')?.dataset.tab ?? 'home';
+  tabBelow = document.querySelector<HTMLElement>('#bottomTabBar .tab.on')?.dataset.tab ?? 'home';
   void renderMyDrawingsPage();
   openLayer('myDrawingsPage');
 }
 
 export function hideMyDrawingsPage(): void {
   closeLayer('myDrawingsPage');
-  if (dwOpenTab !== 'my') services.resetBottomTab?.();
+  if (tabBelow !== 'my') services.resetBottomTab?.();
 }
 
 /** Starts something new, as the home panel of this id does. */

@@ -14,34 +14,34 @@ const SWIPE_PX = 40;
  * The track shows a copy of the last banner before the first, and a copy of the first after the last, so that
  * turning on always moves the same way. Resting on a copy, it jumps unseen to the banner itself.
  */
-const bn = {
+const banner = {
   items: [] as CommunityItem[],
   pos: 1,
   timer: undefined as ReturnType<typeof setInterval> | undefined,
-  snapT: undefined as ReturnType<typeof setTimeout> | undefined,
+  snapTimer: undefined as ReturnType<typeof setTimeout> | undefined,
   loading: false,
   loaded: false,
 };
 
 /** Loads the banners until a list has arrived, then keeps them turning. */
 function refreshBanner(): void {
-  if (bn.loaded) startTurning();
-  else if (!bn.loading) void bnLoad();
+  if (banner.loaded) startTurning();
+  else if (!banner.loading) void load();
 }
 
-async function bnLoad(): Promise<void> {
-  bn.loading = true;
+async function load(): Promise<void> {
+  banner.loading = true;
   try {
-    bn.items = await loadBanners();
-    bn.loaded = true;
+    banner.items = await loadBanners();
+    banner.loaded = true;
     showBanners();
   } finally {
-    bn.loading = false;
+    banner.loading = false;
   }
 }
 
 function showBanners(): void {
-  const { items } = bn;
+  const { items } = banner;
   byId('hv2Banner', HTMLElement).hidden = items.length === 0;
   const slides = items.length > 1 ? [items[items.length - 1], ...items, items[0]] : items;
   render(slides.map(slide), byId('hv2BnTrack', HTMLElement));
@@ -72,11 +72,11 @@ function sizeText({ size, w, h }: CommunityItem): string {
 }
 
 function place(pos: number, moving: boolean): void {
-  bn.pos = pos;
+  banner.pos = pos;
   const track = byId('hv2BnTrack', HTMLElement);
   track.classList.toggle('moving', moving);
   track.style.transform = `translateX(${-100 * pos}%)`;
-  const count = bn.items.length;
+  const count = banner.items.length;
   const marked = count > 1 ? (pos - 1 + count) % count : 0;
   [...byId('hv2BnDots', HTMLElement).children].forEach((dot, position) => {
     dot.classList.toggle('on', position === marked);
@@ -85,24 +85,24 @@ function place(pos: number, moving: boolean): void {
 
 /** From a copy to the banner that it copies. */
 function leaveCopy(): void {
-  clearTimeout(bn.snapT);
-  const count = bn.items.length;
-  if (bn.pos === 0) place(count, false);
-  else if (bn.pos === count + 1) place(1, false);
+  clearTimeout(banner.snapTimer);
+  const count = banner.items.length;
+  if (banner.pos === 0) place(count, false);
+  else if (banner.pos === count + 1) place(1, false);
 }
 
 function step(direction: 1 | -1): void {
-  if (bn.items.length < 2) return;
+  if (banner.items.length < 2) return;
   leaveCopy();
   // Read back, or the browser takes the jump and the step for one movement.
   void byId('hv2BnTrack', HTMLElement).offsetWidth;
-  place(bn.pos + direction, true);
-  bn.snapT = setTimeout(leaveCopy, ARRIVED_AFTER_MS);
+  place(banner.pos + direction, true);
+  banner.snapTimer = setTimeout(leaveCopy, ARRIVED_AFTER_MS);
 }
 
 function startTurning(): void {
-  clearInterval(bn.timer);
-  if (bn.items.length > 1) bn.timer = setInterval(() => step(1), TURN_EVERY_MS);
+  clearInterval(banner.timer);
+  if (banner.items.length > 1) banner.timer = setInterval(() => step(1), TURN_EVERY_MS);
 }
 
 export function startBanner(): void {
@@ -112,7 +112,7 @@ export function startBanner(): void {
   track.addEventListener(
     'touchstart',
     ({ touches }) => {
-      clearInterval(bn.timer);
+      clearInterval(banner.timer);
       startX = touches[0].clientX;
     },
     { passive: true },

@@ -37,7 +37,7 @@ function show(): void {
 }
 
 /** The palette by the first character of its codes, letters in order. */
-function ccAssignBuildLetters(): { letter: string; colors: PaletteEntry[] }[] {
+function coloursByLetter(): { letter: string; colors: PaletteEntry[] }[] {
   const byLetter = new Map<string, PaletteEntry[]>();
   for (const entry of editor.activePalette) {
     const letter = entry.name[0] ?? '?';
@@ -62,11 +62,11 @@ function mainLayer() {
     <p class="soft">MARD（${editor.activePalette.length}色）</p>
     ${recent.length > 0 ? html`<h3 class="section">最近使用</h3><div class="swatches">${recent.map(cell)}</div>` : nothing}
     <h3 class="section">按品牌字母</h3>
-    <div class="list">${ccAssignBuildLetters().map(letterRow)}</div>`;
+    <div class="list">${coloursByLetter().map(letterRow)}</div>`;
 }
 
 function letterLayer(letter: string) {
-  const colors = ccAssignBuildLetters().find((group) => group.letter === letter)?.colors ?? [];
+  const colors = coloursByLetter().find((group) => group.letter === letter)?.colors ?? [];
   return html`
     <div class="section">
       <button class="back" @click=${() => openLetter('')}><i class="ico ico-back">← </i>返回</button>
@@ -91,11 +91,11 @@ function openLetter(letter: string): void {
 
 function pick({ name, hex }: Bead): void {
   recent = [{ name, hex }, ...recent.filter((bead) => bead.name !== name)].slice(0, MOST_RECENT);
-  ccAssignCloseAll();
+  closeSheet();
   assign({ name, hex });
 }
 
-function ccAssignCloseAll(): void {
+function closeSheet(): void {
   closeLayer('ccAssignMask');
 }
 
@@ -105,12 +105,12 @@ export function closeCcAssign(): void {
     searchField().value = '';
     show();
   } else if (activeLetter) openLetter('');
-  else ccAssignCloseAll();
+  else closeSheet();
 }
 
 export function startAssignSheet(replaceSelected: (bead: Bead) => void): void {
   assign = replaceSelected;
   searchField().addEventListener('input', show);
-  onPress('ccAssignClose', ccAssignCloseAll);
+  onPress('ccAssignClose', closeSheet);
   closeOnTapBeside('ccAssignMask');
 }

@@ -24,7 +24,7 @@ import {
   replaceBeads,
   UNREAD,
 } from './model.ts';
-import { activeBeads, ccBucketEntries, colourCheck } from './state.ts';
+import { activeBeads, colourCheck, currentBuckets } from './state.ts';
 import { chartSize, useChart } from './thumbnails.ts';
 import { renderTiles, showSelection, startTiles } from './tiles.ts';
 
@@ -37,7 +37,7 @@ export function openColorCheck(): void {
   colourCheck.beads = ccBeadsFromPixelData();
   fbFreezeCellfixBaseline(pattern, colourCheck.beads);
   useChart(pattern.ccSrc ?? null, renderTiles);
-  colourCheck.activeKey = firstToCheck(ccBucketEntries())?.key ?? '';
+  colourCheck.activeKey = firstToCheck(currentBuckets())?.key ?? '';
   colourCheck.sel.clear();
   colourCheck.mru = [];
   setPaint(false);
@@ -51,7 +51,7 @@ export function openColorCheck(): void {
 }
 
 function renderColorCheck(): void {
-  const buckets = ccBucketEntries();
+  const buckets = currentBuckets();
   const active = buckets.find(({ key }) => key === colourCheck.activeKey);
   byId('ccInfo', HTMLElement).textContent = infoText(
     buckets,
@@ -78,7 +78,7 @@ function bucketItem({ key, hex, label, tone }: CheckBucket) {
   const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
   const style = kind === 'full' && hex ? `${beadColor(hex)};color:${inkOn(hex, DARK_PRINT_FROM)}` : nothing;
   return html`
-    <button class="bucket ${tone} ${key === colourCheck.activeKey ? 'on' : ''}" @click=${() => ccSelectBucket(key)}>
+    <button class="bucket ${tone} ${key === colourCheck.activeKey ? 'on' : ''}" @click=${() => selectBucket(key)}>
       <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}
     </button>`;
 }
@@ -102,7 +102,7 @@ function quickReplace(target: Bead | null): void {
   else ccReplaceSelected(target);
 }
 
-function ccSelectBucket(key: string): void {
+function selectBucket(key: string): void {
   if (key === colourCheck.activeKey) return;
   colourCheck.activeKey = key;
   colourCheck.sel.clear();
@@ -141,7 +141,7 @@ function setPaint(on: boolean): void {
 function finish(): void {
   const isUnderReview = editor.currentPixelData?.reviewedBlank !== undefined;
   if (isUnderReview && colourCheck.beads.some(({ unread }) => unread)) {
-    ccSelectBucket(UNREAD);
+    selectBucket(UNREAD);
     myToast('还有待判格，请先在「?」桶逐格确认色号或空白。');
     return;
   }
