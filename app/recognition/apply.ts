@@ -56,7 +56,6 @@ export function loadCommunityGrid(grid: unknown): boolean {
   if (!pattern) return false;
   beginFeedbackOnChart(null);
   recognition.cgApplied = null;
-  recognition.cgR = null;
   showPattern(pattern);
   return true;
 }

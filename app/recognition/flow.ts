@@ -37,13 +37,7 @@ function onAnswer(result: RecognitionResult): void {
     if (notice) alert(notice);
   }
   if (route === 'apply') apply(result);
-  else checkLattice(result, false);
-}
-
-function checkLattice(result: RecognitionResult, isApplied: boolean): void {
-  recognition.cgFromApplied = isApplied;
-  recognition.cgR = result;
-  openCheckGrid();
+  else openCheckGrid(result, false);
 }
 
 function apply(result: RecognitionResult): void {
@@ -76,7 +70,7 @@ function onPictureLost(result: RecognitionResult): void {
 function backFromColours(): void {
   const applied = recognition.cgApplied;
   recognition.cgApplied = null;
-  if (applied && recognition.lastRecognizeUri) checkLattice(applied, true);
+  if (applied && recognition.lastRecognizeUri) openCheckGrid(applied, true);
 }
 
 /** Goes on with the same chart on the manual road; without it, with another one. */

@@ -4,10 +4,6 @@ import type { RecognitionResult } from './answer.ts';
 const empty = () => ({
   /** Address of the picture under recognition. */
   lastRecognizeUri: null as string | null,
-  /** The result whose lattice is being checked. */
-  cgR: null as RecognitionResult | null,
-  /** The check was reopened for a result that is already the current pattern. */
-  cgFromApplied: false,
   /** The result that the user can return to from the colour check, and the pattern made from it. */
   cgApplied: null as RecognitionResult | null,
   appliedPattern: null as PixelData | null,

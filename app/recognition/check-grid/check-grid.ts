@@ -19,12 +19,16 @@ interface Road {
 }
 
 let road: Road;
+/** The result whose lattice is being checked. */
+let checked: RecognitionResult | null = null;
+/** The check was reopened for a result that is already the current pattern. */
+let isApplied = false;
 let picture: Picture | null = null;
 
-/** Shows the lattice of `recognition.cgR` over the chart, to be judged by eye. */
-export function openCheckGrid(): void {
-  const result = recognition.cgR;
-  if (!result) return;
+/** Shows the result's lattice over the chart, to be judged by eye. */
+export function openCheckGrid(result: RecognitionResult, wasApplied: boolean): void {
+  checked = result;
+  isApplied = wasApplied;
   byId('cgInfo', HTMLElement).textContent = infoText(result);
   byId('cgToggleFill', HTMLInputElement).checked = true;
   byId('cgToggleGrid', HTMLInputElement).checked = true;
@@ -48,13 +52,13 @@ function infoText(result: RecognitionResult): string {
 
 function pendingCells({ canReviewPartial, unreadN = 0 }: RecognitionResult): number {
   if (canReviewPartial !== true) return 0;
-  return recognition.cgFromApplied ? ccBeadsFromPixelData().filter((bead) => bead.unread).length : unreadN;
+  return isApplied ? ccBeadsFromPixelData().filter((bead) => bead.unread).length : unreadN;
 }
 
 async function loadChart(result: RecognitionResult): Promise<void> {
   picture = null;
   const loaded = await loadPicture(recognition.lastRecognizeUri);
-  if (recognition.cgR !== result) return;
+  if (checked !== result) return;
   if (loaded) {
     picture = loaded;
     drawCheckGrid();
@@ -69,11 +73,11 @@ function drawCheckGrid(): void {
   const canvas = byId('checkGridCanvas', HTMLCanvasElement);
   const context = canvas.getContext('2d');
   const { clientWidth: width, clientHeight: height } = canvas;
-  if (!recognition.cgR || !picture || !context || !width || !height) return;
+  if (!checked || !picture || !context || !width || !height) return;
   const ratio = window.devicePixelRatio || 2;
   canvas.width = Math.floor(width * ratio);
   canvas.height = Math.floor(height * ratio);
-  drawLatticeCheck(context, { width, height }, picture, recognition.cgR, {
+  drawLatticeCheck(context, { width, height }, picture, checked, {
     showFill: byId('cgToggleFill', HTMLInputElement).checked,
     showGrid: byId('cgToggleGrid', HTMLInputElement).checked,
     ratio,
@@ -85,28 +89,23 @@ function closeCheckGrid(): void {
   picture = null;
   // Empty, or the next chart would open with this one's picture.
   byId('checkGridCanvas', HTMLCanvasElement).width = 0;
-  recognition.cgR = null;
+  checked = null;
 }
 
 function confirmLattice(): void {
   markRecognitionTiming('alignmentConfirm');
-  const result = recognition.cgR;
+  const result = checked;
   const chart = picture;
-  const isPartial = result?.canReviewPartial === true;
-  if (isPartial && !chart) return;
-  const wasApplied = recognition.cgFromApplied;
+  if (!result || (result.canReviewPartial === true && !chart)) return;
   closeCheckGrid();
-  recognition.cgFromApplied = false;
-  if (result) road.confirm(result, chart, wasApplied);
+  road.confirm(result, chart, isApplied);
 }
 
 /** Leaves the check; also what the back key does. */
 export function leaveCheckGrid(): void {
-  const wasApplied = recognition.cgFromApplied;
-  if (wasApplied && !mayDropWork()) return;
-  recognition.cgFromApplied = false;
+  if (isApplied && !mayDropWork()) return;
   closeCheckGrid();
-  if (wasApplied && inBodyState('has-canvas')) services.exitEditorToHome?.(false);
+  if (isApplied && inBodyState('has-canvas')) services.exitEditorToHome?.(false);
 }
 
 export function startCheckGrid(from: Road): void {
