@@ -1,6 +1,16 @@
 import type { PixelImage } from '../image/types.ts';
-import { type Axis, type Box, type Lattice, other, SIDES, type Span } from './axis.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type Box,
+  type Lattice,
+  other,
+  type PerAxis,
+  SIDES,
+  type Span,
+} from './axis.ts';
 import { type Borders, isPlainCell, measureBorders } from './borders.ts';
+import { GC, GR } from './features.ts';
 
 /** A border fainter than this is none, however quiet the picture. */
 const FAINTEST = 5;
@@ -39,6 +49,35 @@ export function findLinedBox(image: PixelImage, lattice: Lattice, box: Box): Box
     ? lined
     : null;
 }
+
+/** Cuts a lattice larger than the boundary model's canvas to the part around its grid; null when the grid is larger. */
+export function fitCanvas(image: PixelImage, lattice: Lattice): Lattice | null {
+  const most: PerAxis<number> = { X: GC, Y: GR };
+  if (lattice.X.count <= GC && lattice.Y.count <= GR) return lattice;
+  const everything: Box = { X: [0, lattice.X.count - 1], Y: [0, lattice.Y.count - 1] };
+  const core = densestBox(lattice, cellShares(lattice, measureGrid(image, lattice, everything)));
+  if (!core) return null;
+  const around = (axis: Axis): AxisCells | null => {
+    const { pitch, origin, count } = lattice[axis];
+    const [first, last] = core[axis];
+    const spare = most[axis] - (last - first + 1);
+    if (spare < 0) return null;
+    const start = Math.max(0, Math.min(first - Math.floor(spare / 2), count - most[axis]));
+    return { pitch, origin: origin + start * pitch, count: Math.min(count, most[axis]) };
+  };
+  const [X, Y] = [around('X'), around('Y')];
+  return X && Y && { X, Y };
+}
+
+/** Whether a box ends only where its lattice was cut off, so that the grid may well go on. */
+export const isCutOff = (whole: Lattice, part: Lattice, box: Box): boolean =>
+  SIDES.some(({ axis, end }) => {
+    const start = Math.round((part[axis].origin - whole[axis].origin) / whole[axis].pitch);
+    const edge = box[axis][end];
+    return end === 0
+      ? edge === 0 && start > 0
+      : edge === part[axis].count - 1 && start + part[axis].count < whole[axis].count;
+  });
 
 const quantile = (values: number[], share: number): number =>
   values.sort((a, b) => a - b)[Math.floor(values.length * share)] ?? 0;

@@ -72,7 +72,7 @@ test.each([3 * CELL, CELL / 2])(
 );
 
 test('more cells than the boundary model can judge are counted, an empty sheet has no lattice', async () => {
-  expect(await find(5.9)).toMatchObject({ tooLarge: true, gc2: 164, gr2: 164 });
+  expect(await find(4.9)).toMatchObject({ tooLarge: true, gc2: 197, gr2: 197 });
   const sheet = new Uint8Array(SIZE * SIZE * 3).fill(255);
   const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
   expect(await locate(testContext(), models, sheet, SIZE, SIZE)).toBeNull();

@@ -3,7 +3,7 @@ import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells, AxisLattice, Box, Lattice, PerAxis, Span } from './axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
-import { buildFeatures, GC, GR } from './features.ts';
+import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
 import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
@@ -12,7 +12,7 @@ import { cropByModel, exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
-import { findLinedBox } from './lined-box.ts';
+import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
 import { findMaskBox } from './mask-box.ts';
 import { keepCodes } from './printed-codes.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
@@ -56,16 +56,18 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   if (forced.length) trace(ctx, 'LOC_FORCE', () => forced.join());
   let axes = forceAxes(search.scans, search.axes, forced);
   if (!setting('STRIP_RESCUE_OFF') && !opts._p2x) axes = rescueStrip(ctx, search.scans, axes);
-  let lattice = coverPicture(ctx, image, axes);
-  const { X, Y } = lattice;
-  if (setting('GRIDCROP_EXPORT') && Math.max(X.count, Y.count) <= EXPORT_MAX) {
-    await exportCells(ctx, image, lattice).catch(() => {});
+  const whole = coverPicture(ctx, image, axes);
+  if (setting('GRIDCROP_EXPORT') && Math.max(whole.X.count, whole.Y.count) <= EXPORT_MAX) {
+    await exportCells(ctx, image, whole).catch(() => {});
   }
-  if (X.count > GC || Y.count > GR) return { tooLarge: true, gc2: X.count, gr2: Y.count };
+  let lattice = fitCanvas(image, whole);
+  const tooLarge = { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count } as const;
+  if (!lattice) return tooLarge;
 
   const features = buildFeatures(image, lattice);
   const maskBox = await findMaskBox(sessions.bound, features);
   if (!maskBox) return null;
+  if (isCutOff(whole, lattice, maskBox)) return tooLarge;
   trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
   let box = await findPrintedBox(search, lattice, features, maskBox, opts);
   if (!setting('LINE_REFINE_OFF')) {
