@@ -3,7 +3,7 @@ import { leaveBeading } from '../../canvas/beading-run.ts';
 import { editor } from '../../canvas/state.ts';
 import { saveDrawing } from '../../drawings/store.ts';
 import type { AnchorPos } from '../../pattern/beading.ts';
-import { drawBeads } from '../../pattern/draw-pattern.ts';
+import { drawSmall } from '../../pattern/preview.ts';
 import type { PixelData } from '../../pattern/types.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -74,7 +74,7 @@ function refresh(): void {
   const replace = (row: PlanRow) => openReplaceSheet(row, stock, refresh);
   showStockState(plan);
   render(planPage(pattern, plan, reading, replace), byId('bcPlan', HTMLElement));
-  drawThumbnail(pattern);
+  drawSmall(byId('bcThumb', HTMLCanvasElement), pattern, THUMB_SIDE / Math.max(pattern.cols, pattern.rows));
 }
 
 function showStockState({ short }: BeadPlan): void {
@@ -129,22 +129,6 @@ function option(isOn: boolean, choice: Partial<typeof placement>, label: string,
 }
 
 const THUMB_SIDE = 88;
-/** Below this many layout pixels a cell, beads are drawn as squares. */
-const SMALLEST_BEAD = 2.5;
-
-function drawThumbnail(pattern: PixelData): void {
-  const thumb = byId('bcThumb', HTMLCanvasElement);
-  const context = thumb.getContext('2d');
-  if (!context) return;
-  const side = THUMB_SIDE / Math.max(pattern.cols, pattern.rows);
-  const cellSize = Math.ceil(side * devicePixelRatio);
-  Object.assign(thumb, { width: pattern.cols * cellSize, height: pattern.rows * cellSize });
-  drawBeads(
-    context,
-    { ...pattern, cellSize },
-    { highlight: null, showGrid: false, areRound: side >= SMALLEST_BEAD },
-  );
-}
 
 function chooseWarehouse(): void {
   const { store } = readDepot();
