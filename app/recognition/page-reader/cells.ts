@@ -1,57 +1,82 @@
 import type { GridGeometry } from '../../../lane/image/types.ts';
 import type { Rgb } from './palette.ts';
-import { type Frame, findPrint, luma, type Pixels } from './print.ts';
-import type { WordReader } from './words.ts';
-
-/** What one cell shows. */
-export interface ReadCell {
-  /** Its main colour, without print and lines; null where no bead lies. */
-  colour: Rgb | null;
-  /** The bead code read in it. */
-  code: string | null;
-  /** Share of print in its middle. */
-  ink: number;
-}
+import { findPrint, luma, type Pixels, type Print } from './print.ts';
 
 /** From the centre each way, away from the lines. */
 const SAMPLED = 0.35;
-const TEXT = { width: 0.7, height: 0.45 };
-const LEAST_INK = 0.02;
-/** Ink below this share, on ground above this brightness, is no code: the cell is bare paper. */
-const [INK_OF_PAPER, PAPER] = [0.1, 190];
 const EMPTY = { brightness: 240, edges: 0.03, edge: 20 };
 
-export function readCell(
-  picture: Pixels,
-  lattice: GridGeometry,
-  x: number,
-  y: number,
-  words: WordReader,
-): ReadCell {
-  const { originX, originY, pitchX, pitchY } = lattice;
-  const centre = { x: originX + (x + 0.5) * pitchX, y: originY + (y + 0.5) * pitchY };
-  const print = findPrint(picture, textFrame(centre, pitchX));
-  const ink = print?.ink ?? 0;
-  const code = ink >= LEAST_INK ? words.readPrint(print) : null;
-  const sample = sampleAround(picture, centre, SAMPLED * pitchX);
-  const colour = !sample || isBlank(sample) ? null : mainColour(sample);
-  const isPaper = colour && !code && ink < INK_OF_PAPER && brightness(colour) > PAPER;
-  return { colour: isPaper ? null : colour, code, ink };
+/** The cell's main colour, without print and lines; null where nothing is on white paper. */
+export function colourOfCell(picture: Pixels, lattice: GridGeometry, x: number, y: number): Rgb | null {
+  const sample = sampleAround(picture, centreOf(lattice, x, y), SAMPLED * lattice.pitchX);
+  return !sample || isBlank(sample) ? null : mainColour(sample);
+}
+
+const centreOf = ({ originX, originY, pitchX, pitchY }: GridGeometry, x: number, y: number) => ({
+  x: originX + (x + 0.5) * pitchX,
+  y: originY + (y + 0.5) * pitchY,
+});
+
+/** Where a cell's code is printed, in cells. */
+const TEXT = { width: 0.7, height: 0.45 };
+
+/** Share of print in the middle of a cell. */
+export function inkOfCell(picture: Pixels, lattice: GridGeometry, x: number, y: number): number {
+  const centre = centreOf(lattice, x, y);
+  const width = Math.round(TEXT.width * lattice.pitchX);
+  const height = Math.round(TEXT.height * lattice.pitchY);
+  const left = Math.round(centre.x - width / 2);
+  const top = Math.round(centre.y - height / 2);
+  return findPrint(picture, { left, top, width, height })?.ink ?? 0;
+}
+
+/** Cells that are laid over each other, and the part of them that is looked at. */
+const LAID = { most: 40, cell: 40, width: 34, height: 25 };
+/** The brightness between the darkest and the lightest place of the outcome, so that faint print counts like strong. */
+const STRETCHED = 80;
+const LEAST_CONTRAST = 12;
+
+/**
+ * The print that cells of one colour have in common. Laid over each other, small and blurred codes become as clear as
+ * large ones, and watermarks vanish. Null when there is none.
+ */
+export function commonPrint(picture: Pixels, lattice: GridGeometry, cells: readonly number[]): Print | null {
+  const { cell, width, height } = LAID;
+  const sums = new Float32Array(width * height);
+  const step = Math.max(1, cells.length / LAID.most);
+  for (let k = 0; k < cells.length; k += step) {
+    const i = cells[Math.floor(k)];
+    const centre = centreOf(lattice, i % lattice.cols, Math.floor(i / lattice.cols));
+    for (let at = 0; at < sums.length; at++) {
+      const x = centre.x + (((at % width) + 0.5 - width / 2) / cell) * lattice.pitchX;
+      const y = centre.y + ((Math.floor(at / width) + 0.5 - height / 2) / cell) * lattice.pitchY;
+      sums[at] += lumaBetween(picture, x - 0.5, y - 0.5);
+    }
+  }
+  const darkest = Math.min(...sums);
+  const range = Math.max(...sums) - darkest;
+  if (range < LEAST_CONTRAST * Math.ceil(cells.length / step)) return null;
+  const data = new Uint8ClampedArray(4 * sums.length).fill(255);
+  sums.forEach((sum, at) => {
+    data.fill(((sum - darkest) / range) * STRETCHED, 4 * at, 4 * at + 3);
+  });
+  return findPrint({ data, width, height }, { left: 0, top: 0, width, height });
+}
+
+/** The brightness at a place between pixels. */
+function lumaBetween(picture: Pixels, x: number, y: number): number {
+  const left = Math.min(picture.width - 2, Math.max(0, Math.floor(x)));
+  const top = Math.min(picture.height - 2, Math.max(0, Math.floor(y)));
+  const [right, down] = [x - left, y - top];
+  const at = 4 * (top * picture.width + left);
+  const below = at + 4 * picture.width;
+  const upper = luma(picture, at) * (1 - right) + luma(picture, at + 4) * right;
+  const lower = luma(picture, below) * (1 - right) + luma(picture, below + 4) * right;
+  return upper * (1 - down) + lower * down;
 }
 
 export const brightness = ([red, green, blue]: Rgb): number =>
   Math.round(0.299 * red + 0.587 * green + 0.114 * blue);
-
-function textFrame(centre: { x: number; y: number }, pitch: number): Frame {
-  const width = Math.round(TEXT.width * pitch);
-  const height = Math.round(TEXT.height * pitch);
-  return {
-    left: Math.max(0, Math.round(centre.x - width / 2)),
-    top: Math.max(0, Math.round(centre.y - height / 2)),
-    width,
-    height,
-  };
-}
 
 interface Sample {
   /** Where the pixels begin in the picture's data. */

@@ -1,12 +1,12 @@
 import type { GridGeometry } from '../../../lane/image/types.ts';
 import { readBottomLegend } from './bottom-legend.ts';
-import { brightness, type ReadCell, readCell } from './cells.ts';
-import { type Cluster, clustersOf, nameOf } from './clusters.ts';
+import { brightness, colourOfCell, commonPrint, inkOfCell } from './cells.ts';
+import { type Cluster, clustersOf } from './clusters.ts';
 import { mergeRareColours, type NamedCell } from './few-colours.ts';
-import { CHART_BEADS, chartBead, type Rgb, rounded } from './palette.ts';
-import type { Pixels } from './print.ts';
+import { isLegible, nameOf } from './naming.ts';
+import { chartBead, nearest, type Rgb } from './palette.ts';
+import type { Pixels, Print } from './print.ts';
 import { readColourKey } from './swatches.ts';
-import { createWordReader } from './words.ts';
 
 export interface Chart {
   picture: Pixels;
@@ -29,51 +29,46 @@ const MOST_COLOURS = 20;
 /** Reads a chart without a model and without a network: by its colours, and by its codes where they can be read. */
 export function readByHand({ picture, lattice, anchors }: Chart): PageReading {
   const { originX, originY, pitchX, pitchY, cols, rows } = lattice;
-  const words = createWordReader(CHART_BEADS.map(({ name }) => name));
-  const cells = Array.from({ length: cols * rows }, (_, i) =>
-    readCell(picture, lattice, i % cols, Math.floor(i / cols), words),
+  const colours = Array.from({ length: cols * rows }, (_, i) =>
+    colourOfCell(picture, lattice, i % cols, Math.floor(i / cols)),
   );
+  const named: (NamedCell | null)[] = colours.map(() => null);
+  for (const cluster of clustersOf(colours)) {
+    const beads = beadsOf(picture, lattice, cluster);
+    const name =
+      beads.length > 0 && nameCluster(cluster.colour, commonPrint(picture, lattice, beads), anchors);
+    if (name) for (const i of beads) named[i] = { ...name };
+  }
+  mergeRareColours(named, MOST_COLOURS);
+
   const bottom = originY + rows * pitchY;
   const grid = { left: originX, top: originY, right: originX + cols * pitchX, bottom };
-  const key = readColourKey(picture, grid, pitchX, words);
-  const hasKey = key.quantities.size >= LEAST_KEY;
-
-  const named = nameCells(cells, anchors ?? (hasKey ? key.colours : new Map()));
-  mergeRareColours(named, MOST_COLOURS);
-  const declared = hasKey
-    ? key.quantities
-    : new Map([...countCodes(cells), ...readBottomLegend(picture, bottom)]);
-  return {
-    grid: named.map((cell) => cell?.bead.name ?? null),
-    declared,
-    log: [
-      ...key.log,
-      `[manual] ${[...words.outcomes].map(([outcome, count]) => `${outcome} ${count}`).join(' · ')}`,
-    ],
-  };
+  const key = readColourKey(picture, grid, pitchX);
+  const declared = key.quantities.size >= LEAST_KEY ? key.quantities : readBottomLegend(picture, bottom);
+  return { grid: named.map((cell) => cell?.bead.name ?? null), declared, log: key.log };
 }
 
-function nameCells(cells: readonly ReadCell[], anchors: ReadonlyMap<string, Rgb>): (NamedCell | null)[] {
-  const named: (NamedCell | null)[] = cells.map(() => null);
-  for (const cluster of clustersOf(cells)) {
-    const name = isPaper(cluster) ? null : nameOf(cluster, cells, anchors);
-    for (const i of cluster.cells) {
-      // White beads look like paper: their code tells them.
-      const bead = name?.bead ?? chartBead(cells[i].code);
-      named[i] = bead ? { bead, isVoted: name?.isVoted ?? true } : null;
-    }
-  }
-  return named;
+/** Ink from which on a cell that looks like paper holds a bead. */
+const LEAST_INK = 0.06;
+
+/** The cluster's cells without those that are bare paper: white beads have its colour, but a code printed on them. */
+function beadsOf(picture: Pixels, lattice: GridGeometry, { colour, cells }: Cluster): number[] {
+  if (!looksLikePaper(colour)) return cells;
+  const { cols } = lattice;
+  return cells.filter((i) => inkOfCell(picture, lattice, i % cols, Math.floor(i / cols)) >= LEAST_INK);
 }
 
-/** Near white, as paper is that lines and noise have touched. */
-function isPaper({ colour }: Cluster): boolean {
-  const whole = rounded(colour);
-  return Math.max(...whole) - Math.min(...whole) <= 12 && brightness(whole) >= 230;
-}
+const looksLikePaper = (colour: Rgb): boolean =>
+  brightness(colour) > 190 && Math.max(...colour) - Math.min(...colour) <= 24;
 
-function countCodes(cells: readonly ReadCell[]): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const { code } of cells) if (code) counts.set(code, (counts.get(code) ?? 0) + 1);
-  return counts;
+const ANCHORED = 45;
+
+function nameCluster(colour: Rgb, print: Print | null, anchors: Chart['anchors']): NamedCell | null {
+  const anchor = nearest(anchors ?? [], ([, rgb]) => rgb, colour);
+  const anchored = anchor && anchor.distance < ANCHORED && chartBead(anchor.thing[0]);
+  if (anchored) return { bead: anchored, isVoted: true };
+  const name = nameOf(colour, print);
+  // What is drawn on bare paper, such as crosses, is no code.
+  if (looksLikePaper(colour) && !isLegible(name)) return null;
+  return { bead: name.bead, isVoted: isLegible(name) };
 }

@@ -1,7 +1,7 @@
 import { readCharacters } from './characters.ts';
-import { apart, CHART_BEADS, type ChartBead, chartBead, nearest, type Rgb } from './palette.ts';
-import { type Frame, luma, middle, type Pixels } from './print.ts';
-import type { WordReader } from './words.ts';
+import { isLegible, nameOf } from './naming.ts';
+import { apart, chartBead, type Rgb } from './palette.ts';
+import { type Frame, findPrint, luma, middle, type Pixels } from './print.ts';
 
 /** What a chart's colour key declares: swatches around the grid, each with its code in it and its quantity beside it. */
 export interface ColourKey {
@@ -22,16 +22,16 @@ const [LEAST_INK_LIMIT, MOST_INK_LIMIT] = [120, 238];
 const CHROMA = 24;
 /** Sizes in cells, shares of a box. */
 const SWATCH = { leastArea: 0.3, mostArea: 25, leastSide: 0.9, aspect: [0.55, 1.85], fill: [0.72, 0.97] };
-/** Distances of colours: one may name a swatch up to the first, and outdoes a printed code up to the second. */
-const [NAMED, SURE, PLAUSIBLE] = [32, 20, 72];
+/** A swatch without a legible code is named by a colour this near. */
+const NAMED = 32;
 const WHITE = 235;
 const QUANTITY = { mostCost: 0.52, leastFill: 0.05, mostFill: 0.9, onlyDigits: true };
 const CODE_OF_WHITE = { mostCost: 0.4, leastFill: 0.05, mostFill: 0.9 };
 
-export function readColourKey(picture: Pixels, grid: Area, cell: number, words: WordReader): ColourKey {
+export function readColourKey(picture: Pixels, grid: Area, cell: number): ColourKey {
   const key: ColourKey = { quantities: new Map(), colours: new Map(), log: [] };
   if (cell < 4) return key;
-  for (const area of areasAround(picture, grid, cell)) readArea(picture, area, cell, words, key);
+  for (const area of areasAround(picture, grid, cell)) readArea(picture, area, cell, key);
   key.log.unshift(`[BUCKETS] 读出数量=${key.quantities.size}`);
   return key;
 }
@@ -49,7 +49,7 @@ function areasAround({ width, height }: Pixels, grid: Area, cell: number): Area[
   ];
 }
 
-function readArea(picture: Pixels, area: Area, cell: number, words: WordReader, key: ColourKey): void {
+function readArea(picture: Pixels, area: Area, cell: number, key: ColourKey): void {
   const isInk = inkTest(picture, area, Math.max(4, Math.round(cell / 8)));
   const texts: Area[] = [];
   for (const blob of blobsIn(area, cell, isInk)) {
@@ -60,7 +60,7 @@ function readArea(picture: Pixels, area: Area, cell: number, words: WordReader, 
       if (height >= 0.4 * cell && height <= 1.5 * cell && width <= 4 * cell) texts.push(blob);
       continue;
     }
-    const code = codeOf(picture, swatch, words);
+    const code = codeOf(picture, swatch);
     const quantity = code ? quantityBeside(picture, swatch) : null;
     if (!code || quantity === null) {
       key.log.push(
@@ -189,29 +189,19 @@ function solidity(picture: Pixels, box: Area, colour: Rgb): number {
   return own / all;
 }
 
-/** By its colour where that leaves no doubt, else by the code in it. */
-function codeOf(picture: Pixels, swatch: Swatch, words: WordReader): string | null {
-  const byColour = nearest(CHART_BEADS, ({ rgb }) => rgb, swatch.colour);
-  if (byColour && byColour.distance <= SURE) return byColour.thing.name;
-  const printed = printedCode(picture, swatch, words);
-  if (printed && apart(printed.rgb, swatch.colour) <= PLAUSIBLE) return printed.name;
-  return byColour && byColour.distance <= NAMED ? byColour.thing.name : null;
-}
-
-function printedCode(
-  picture: Pixels,
-  { left, top, right, bottom }: Area,
-  words: WordReader,
-): ChartBead | undefined {
-  const width = Math.max(8, Math.round(0.62 * (right - left)));
-  const height = Math.max(6, Math.round(0.42 * (bottom - top)));
+/** By its colour and the code in it. */
+function codeOf(picture: Pixels, swatch: Swatch): string | null {
+  const { left, top, right, bottom, colour } = swatch;
+  const width = Math.max(8, Math.round(0.8 * (right - left)));
+  const height = Math.max(6, Math.round(0.6 * (bottom - top)));
   const frame = {
     left: Math.max(0, Math.round((left + right - width) / 2)),
     top: Math.max(0, Math.round((top + bottom - height) / 2)),
     width,
     height,
   };
-  return chartBead(words.read(picture, frame));
+  const name = nameOf(colour, findPrint(picture, frame));
+  return isLegible(name) || apart(name.bead.rgb, colour) <= NAMED ? name.bead.name : null;
 }
 
 /** Below the swatch, else right or left of it. */

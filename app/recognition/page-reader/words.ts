@@ -1,72 +1,38 @@
-import { GLYPHS, glyph } from './font.ts';
-import { type Frame, findPrint, type Piece, type Pixels, type Print, pieceOf, runsOf } from './print.ts';
+import { glyph } from './font.ts';
+import { type Piece, type Print, pieceOf, runsOf } from './print.ts';
 
-/** Cost a character and pixel, above which a word wasn't read … */
-const MOST_COST = 0.18;
-/** … and by which it must lead the next best. A wrong code would colour its cell without a trace. */
-const LEAST_LEAD = 0.006;
-const [LEAST_SHARE, MOST_SHARE] = [0.015, 0.8];
-const LEAST_SIDE = 4;
-const LEAST_SPAN = 3;
 const LEAST_ROWS = 3;
+const LEAST_SPAN = 3;
 /** From this brightness of the ground on, thin strokes fade at their edges. */
 const BRIGHT = 200;
 const MISSING_ON_BRIGHT = 0.7;
 
-/** How often a reading ended in which way. */
-export type Outcomes = Map<string, number>;
+/** "B5" may be printed as "B05". */
+const formsOfCode = (code: string): string[] =>
+  /^[A-Z]\d$/.test(code) ? [code, `${code[0]}0${code[1]}`] : [code];
 
-export interface WordReader {
-  /** The one word of the vocabulary that is printed in the frame, or null. */
-  read(picture: Pixels, frame: Frame): string | null;
-  readPrint(print: Print | null): string | null;
-  outcomes: Outcomes;
-}
-
-/** Reads the codes that stand in cells and swatches. They have 2 to 4 characters. */
-export function createWordReader(codes: readonly string[]): WordReader {
-  const words = wordsOf(codes);
-  const vocabulary = new Map(
-    [2, 3, 4].map((length) => [length, words.filter((word) => word.length === length)]),
-  );
-  const lengths = [...vocabulary.keys()].filter((length) => vocabulary.get(length)?.length);
-  const outcomes: Outcomes = new Map();
-  const end = (outcome: string): null => {
-    outcomes.set(outcome, (outcomes.get(outcome) ?? 0) + 1);
-    return null;
-  };
-
-  function readPrint(print: Print | null): string | null {
-    if (!print) return end('flat');
-    if (print.share < LEAST_SHARE) return end('too little ink');
-    if (print.share > MOST_SHARE) return end('too much ink');
-    const runs = runsOf(print.columns);
-    const [left, right] = [runs[0][0], runs[runs.length - 1][1]];
-    if (right - left < LEAST_SPAN) return end('too narrow');
-    const splits = splitsOf(print, runs, left, right, lengths);
-    const { word, cost, lead } = bestWord(print, splits, vocabulary);
-    if (!word) return end('no candidate');
-    if (cost > MOST_COST) return end('unlike any code');
-    if (lead < LEAST_LEAD) return end('like several codes');
-    end('read');
-    return word;
+/** How unlike each of some codes the print is, a character and pixel: 0 for the same, near 1 for nothing in common. */
+export function codeCosts(print: Print, codes: readonly string[]): Map<string, number> {
+  const costs = new Map<string, number>();
+  const runs = runsOf(print.columns);
+  const [left, right] = [runs[0][0], runs[runs.length - 1][1]];
+  if (right - left < LEAST_SPAN) return costs;
+  for (const pieces of splitsOf(print, runs, left, right, [2, 3])) {
+    const known = pieces.map(() => new Map<string, number>());
+    const costAt = (k: number, character: string): number => {
+      const cost = known[k].get(character) ?? characterCost(print, pieces[k], character);
+      known[k].set(character, cost);
+      return cost;
+    };
+    for (const code of codes) {
+      for (const form of formsOfCode(code)) {
+        if (form.length !== pieces.length) continue;
+        const cost = pieces.reduce((sum, _, k) => sum + costAt(k, form[k]), 0) / pieces.length;
+        if (cost < (costs.get(code) ?? Number.POSITIVE_INFINITY)) costs.set(code, cost);
+      }
+    }
   }
-
-  return {
-    outcomes,
-    readPrint,
-    read: (picture, frame) =>
-      Math.min(frame.width, frame.height) < LEAST_SIDE
-        ? end('too small')
-        : readPrint(findPrint(picture, frame)),
-  };
-}
-
-/** Names with other characters than the font's, such as hyphens, can't be read. */
-function wordsOf(codes: readonly string[]): string[] {
-  const isWord = (code: string) =>
-    code.length >= 2 && code.length <= 4 && [...code].every((character) => GLYPHS.includes(character));
-  return [...new Set(codes.map((code) => code.toUpperCase()))].filter(isWord);
+  return costs;
 }
 
 /** The ways in which the print may fall into characters: at its gaps, and where they may touch. */
@@ -112,33 +78,6 @@ function valleyCuts({ columns }: Print, left: number, right: number, length: num
     cuts.push(cut);
   }
   return [...cuts, right];
-}
-
-function bestWord(print: Print, splits: Piece[][], vocabulary: Map<number, string[]>) {
-  const costs = new Map<string, number>();
-  for (const pieces of splits) {
-    const known = pieces.map(() => new Map<string, number>());
-    for (const word of vocabulary.get(pieces.length) ?? []) {
-      let sum = 0;
-      for (let k = 0; k < pieces.length; k++) {
-        const character = word[k];
-        let cost = known[k].get(character);
-        if (cost === undefined) {
-          cost = characterCost(print, pieces[k], character);
-          known[k].set(character, cost);
-        }
-        sum += cost;
-      }
-      const cost = sum / pieces.length;
-      if (cost < (costs.get(word) ?? Number.POSITIVE_INFINITY)) costs.set(word, cost);
-    }
-  }
-  let [word, cost, next] = ['', Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  for (const [candidate, price] of costs) {
-    if (price < cost) [word, cost, next] = [candidate, price, cost];
-    else if (price < next) next = price;
-  }
-  return { word, cost, lead: next - cost };
 }
 
 /**

@@ -1,0 +1,41 @@
+import { apart, CHART_BEADS, type ChartBead, type Rgb } from './palette.ts';
+import type { Print } from './print.ts';
+import { codeCosts } from './words.ts';
+
+/** Beads of further colours can't be meant. */
+const FURTHEST = 72;
+const CANDIDATES = 20;
+/** What a step between two colours weighs beside the likeness of print. */
+const COLOUR_WEIGHT = 0.004;
+/** Print that is less like a code than this tells nothing. */
+const MOST_COST = 0.6;
+const [LEAST_INK, MOST_INK] = [0.01, 0.6];
+
+export interface Name {
+  bead: ChartBead;
+  /** How unlike its code the print is; `MOST_COST` without print. */
+  cost: number;
+}
+
+/** The bead that a place shows: what is printed there decides between those that have about its colour. */
+export function nameOf(colour: Rgb, print: Print | null): Name {
+  const near = CHART_BEADS.map((bead) => ({ bead, distance: apart(bead.rgb, colour) }))
+    .sort((one, other) => one.distance - other.distance)
+    .filter(({ distance }, rank) => rank === 0 || (rank < CANDIDATES && distance <= FURTHEST));
+  const isPrint = print && print.share >= LEAST_INK && print.share <= MOST_INK;
+  const costs = isPrint
+    ? codeCosts(
+        print,
+        near.map(({ bead }) => bead.name),
+      )
+    : new Map<string, number>();
+  const [best] = near
+    .map(({ bead, distance }) => {
+      const cost = Math.min(MOST_COST, costs.get(bead.name) ?? MOST_COST);
+      return { bead, cost, score: cost + COLOUR_WEIGHT * distance };
+    })
+    .sort((one, other) => one.score - other.score);
+  return best;
+}
+
+export const isLegible = ({ cost }: Name, most = 0.4): boolean => cost <= most;
