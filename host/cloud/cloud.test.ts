@@ -153,6 +153,7 @@ test('an upload that the app could not have made is refused', async () => {
   const script = '"/><script>';
   const faults: Record<string, object> = {
     'no title': { title: '  ' },
+    'a title that shows nothing': { title: '\u200b\u202e' },
     'a long title': { title: '豆'.repeat(21) },
     'an unknown theme': { theme: 'x' },
     'another size than its beads': { w: 3 },

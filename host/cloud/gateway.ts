@@ -32,9 +32,13 @@ export const operation =
     throw new Refusal(400, issues[0].kind === 'validation' ? issues[0].message : '请求不完整');
   };
 
-/** A text without blanks around it, of so many characters. */
+/** Characters that show nothing, or turn the direction of what stands beside them. */
+const UNSEEN = /[\p{Cc}\u200b\u200e\u200f\u202a-\u202e\u2060-\u2069\ufeff]+/gu;
+const plainLine = (text: string): string => text.replace(UNSEEN, ' ').trim();
+
+/** A text that can be read, without blanks around it, of so many characters. */
 export const line = (least: number, most: number, message: string) =>
-  v.pipe(v.string(), v.trim(), v.minLength(least, message), v.maxLength(most, message));
+  v.pipe(v.string(), v.transform(plainLine), v.minLength(least, message), v.maxLength(most, message));
 
 /** A whole reply, made and gzipped before. */
 export class Packed {

@@ -3,9 +3,15 @@ import * as v from 'valibot';
 /** The app's largest pattern has 240 cells a side; charts read by hand can be larger. */
 const MOST_CELLS = 500;
 
-const Side = v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(MOST_CELLS));
-const Hex = v.pipe(v.string(), v.regex(/^#[0-9a-f]{6}$/i));
-const Colour = v.object({ hex: Hex, name: v.pipe(v.string(), v.maxLength(16)) });
+const INCOMPLETE = '图纸数据不完整';
+const Side = v.pipe(
+  v.number(),
+  v.integer(INCOMPLETE),
+  v.minValue(1, INCOMPLETE),
+  v.maxValue(MOST_CELLS, `图纸最大 ${MOST_CELLS}×${MOST_CELLS} 格`),
+);
+const Hex = v.pipe(v.string(), v.regex(/^#[0-9a-f]{6}$/i, INCOMPLETE));
+const Colour = v.object({ hex: Hex, name: v.pipe(v.string(), v.maxLength(16, INCOMPLETE)) });
 type Colour = v.InferOutput<typeof Colour>;
 
 /**
@@ -25,7 +31,7 @@ export const GridData = v.pipe(
     const isRow = (row: unknown) =>
       Array.isArray(row) && row.length === w && row.every((hex) => known.has(hex));
     return pixelGrid.length === h && pixelGrid.every(isRow) && pixelGrid.some((row) => row.some(Boolean));
-  }, '图纸数据不完整'),
+  }, INCOMPLETE),
   v.transform((grid) => ({ ...grid, colorMap: countBeads(grid.pixelGrid, grid.colorMap) })),
 );
 export type GridData = v.InferOutput<typeof GridData>;
