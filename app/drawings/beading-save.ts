@@ -3,15 +3,9 @@ import type { BeadingProgress, BeadingSession } from '../pattern/beading.ts';
 import { drawBeads, strokeGrid } from '../pattern/draw-pattern.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { myToast } from '../shell/feedback.ts';
-import { readableCanvas } from '../shell/picture.ts';
+import { encodePicture, readableCanvas } from '../shell/picture.ts';
 import { USE_FILE_STORAGE } from './files.ts';
-import {
-  announceDrawings,
-  encodePicture,
-  restoreDrawingMeta,
-  saveDrawingMeta,
-  saveDrawingPicture,
-} from './store.ts';
+import { announceDrawings, restoreDrawingMeta, saveDrawingMeta, saveDrawingPicture } from './store.ts';
 
 const CELL = 16;
 

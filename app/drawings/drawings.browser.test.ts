@@ -7,6 +7,7 @@ const findAll = (selector: string) => [...app.document.querySelectorAll<HTMLElem
 const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/state.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const store = await load<typeof import('./store.ts')>('/app/drawings/store.ts');
+const { saveDrawing } = await load<typeof import('./save.ts')>('/app/drawings/save.ts');
 const { beadingRun } = await load<typeof import('../canvas/beading-run.ts')>('/app/canvas/beading-run.ts');
 const guide = await load<typeof import('../beading/session.ts')>('/app/beading/session.ts');
 
@@ -70,7 +71,7 @@ const ACTS = {
     await phone('saveMeta', `meta_${beadingRun.bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
     saveFromGuide();
   },
-  'saving the canvas': () => void store.saveDrawing(),
+  'saving the canvas': () => void saveDrawing(),
   deleting: () => store.deleteDrawing(store.drawingName(beadingRun.bdDrawingTs ?? '')),
 };
 
@@ -157,7 +158,7 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
 });
 
 test('a picture opened from the My tab comes up on the home tab, where the canvas is', async () => {
-  store.saveDrawing();
+  saveDrawing();
   const { list } = await phone('listDrawings');
   await phone('deleteMeta', `meta_${store.drawingTs(list[0].name)}.json`);
   press('#bdBack');
@@ -175,7 +176,7 @@ test('the page shows, finds and deletes drawings; the strip shows the latest thr
   for (let save = 0; save < 2; save++) {
     openGuide();
     saveFromGuide();
-    store.saveDrawing();
+    saveDrawing();
   }
   press('#bdBack');
   services.showMyDrawingsPage?.();
@@ -223,7 +224,8 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
   localStorage.setItem('perler_drawings_index', JSON.stringify([older]));
   const page = await openApp('none');
   const { find, load } = inPage(page);
-  const there = await load<typeof store>('/app/drawings/store.ts');
+  const { saveDrawing } = await load<typeof import('./save.ts')>('/app/drawings/save.ts');
+  const { loadSavedDrawings } = await load<typeof store>('/app/drawings/store.ts');
   const canvas = find<HTMLCanvasElement>('#pixelCanvas');
   canvas.width = canvas.height = 20;
 
@@ -231,11 +233,11 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
   const setItem = vi.spyOn(page.Storage.prototype, 'setItem').mockImplementation(() => {
     throw new Error('full');
   });
-  expect(there.saveDrawing()).toBeNull();
+  expect(saveDrawing()).toBeNull();
   expect(alertThere).toHaveBeenCalledWith('保存出错: full');
   setItem.mockRestore();
-  const name = there.saveDrawing();
-  expect(there.loadSavedDrawings().map((drawing) => drawing.name)).toEqual([name, 'older_1']);
+  const name = saveDrawing();
+  expect(loadSavedDrawings().map((drawing) => drawing.name)).toEqual([name, 'older_1']);
 
   const { restoreDrawing } = await load<typeof import('./restore.ts')>('/app/drawings/restore.ts');
   await restoreDrawing('older_1');

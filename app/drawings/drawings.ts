@@ -1,7 +1,7 @@
 import { services } from '../shell/services.ts';
 import { saveBeadingState } from './beading-save.ts';
 import { startDrawingsPage } from './page.ts';
-import { keepUnsavedWork } from './store.ts';
+import { keepUnsavedWork } from './save.ts';
 import { startDrawingsStrip } from './strip.ts';
 
 export function startDrawings(): void {

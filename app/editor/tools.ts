@@ -4,7 +4,7 @@ import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit
 import { editor } from '../canvas/state.ts';
 import { followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
-import { saveDrawing } from '../drawings/store.ts';
+import { saveDrawing } from '../drawings/save.ts';
 import type { Bead, Cell } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 

@@ -1,6 +1,6 @@
 import { patternCanvas } from '../canvas/canvas.ts';
 import { fullscreen, resetPerlerView, showsFilterPicture, showsSheet } from '../canvas/fullscreen.ts';
-import { saveDrawing } from '../drawings/store.ts';
+import { saveDrawing } from '../drawings/save.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { clamp } from '../shell/clamp.ts';
 import { byId, onPress, onSinglePress } from '../shell/dom.ts';

@@ -36,6 +36,16 @@ export function readableCanvas(width: number, height: number): CanvasRenderingCo
   return context;
 }
 
+/** Null when the canvas holds a picture that may not be read back, or is too large. */
+export function encodePicture(canvas: HTMLCanvasElement): string | null {
+  try {
+    const png = canvas.toDataURL('image/png');
+    return png.startsWith('data:image/') ? png : null;
+  } catch {
+    return null;
+  }
+}
+
 /** The picture at an address, or null when there is none that can be shown. */
 export async function loadPicture(address: string | null): Promise<HTMLImageElement | null> {
   if (!address) return null;

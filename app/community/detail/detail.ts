@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import * as v from 'valibot';
 import { startBeading } from '../../canvas/beading-run.ts';
-import { saveDrawing } from '../../drawings/store.ts';
+import { saveDrawing } from '../../drawings/save.ts';
 import { GridData } from '../../pattern/shared-grid.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';

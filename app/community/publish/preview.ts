@@ -1,8 +1,7 @@
-import { encodePicture } from '../../drawings/store.ts';
 import { drawBeads } from '../../pattern/draw-pattern.ts';
 import type { PixelData } from '../../pattern/types.ts';
 import { clamp } from '../../shell/clamp.ts';
-import { readableCanvas } from '../../shell/picture.ts';
+import { encodePicture, readableCanvas } from '../../shell/picture.ts';
 
 const WANTED_PX = 720;
 

@@ -1,7 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { leaveBeading } from '../../canvas/beading-run.ts';
 import { editor } from '../../canvas/state.ts';
-import { saveDrawing } from '../../drawings/store.ts';
+import { saveDrawing } from '../../drawings/save.ts';
 import type { AnchorPos } from '../../pattern/beading.ts';
 import { drawSmall } from '../../pattern/preview.ts';
 import type { PixelData } from '../../pattern/types.ts';

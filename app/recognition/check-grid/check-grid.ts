@@ -1,4 +1,4 @@
-import { mayDropWork } from '../../drawings/store.ts';
+import { mayDropWork } from '../../drawings/save.ts';
 import { inBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';

@@ -2,7 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
 import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
-import { saveDrawing } from '../../drawings/store.ts';
+import { saveDrawing } from '../../drawings/save.ts';
 import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
