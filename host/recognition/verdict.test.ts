@@ -5,19 +5,20 @@ import type { ReadChart } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import { judge } from './verdict.ts';
 
-type Kind = 'read' | 'guessed' | 'missed' | 'taken for empty' | 'crossed out' | 'paper';
+type Kind = 'read' | 'guessed' | 'no bead’s code' | 'missed' | 'taken for empty' | 'crossed out' | 'paper';
 
 /** A chart of one row of cells, as many of each kind as said. */
 function verdict(counts: Partial<Record<Kind, number>>) {
   const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
   const logitStore = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) {
-    const margin = kind === 'read' ? 5 : 0.2;
+    const margin = kind === 'read' || kind === 'no bead’s code' ? 5 : 0.2;
     logitStore.L[i * 16] = margin;
     logitStore.N[i * 100] = margin;
     logitStore.B[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
   }
-  const grid = kinds.map((kind) => (kind === 'read' || kind === 'guessed' ? 'A0' : null));
+  const codes: Partial<Record<Kind, string>> = { read: 'A1', guessed: 'A1', 'no bead’s code': 'Q9' };
+  const grid = kinds.map((kind) => codes[kind] ?? null);
   const cells = kinds.map((kind, i) => {
     if (kind === 'paper') return emptyCell();
     return inkedCell(i, kind === 'crossed out' ? [250, 250, 250] : [200, 60, 60]);
@@ -56,6 +57,10 @@ test.each<[Partial<Record<Kind, number>>, object]>([
     { ok: false, reason: '没有找到印有色号的格子' },
   ],
   [{ paper: 99, read: 1 }, { readFailed: false }],
+  [
+    { paper: 10, read: 40, 'no bead’s code': 50 },
+    { ok: false, reason: '没有找到印有色号的格子' },
+  ],
 ])('%j', (counts, expected) => {
   expect(verdict(counts)).toMatchObject(expected);
 });

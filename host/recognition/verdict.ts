@@ -2,7 +2,9 @@ import { isBlank } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
 import { cellMedian, middleColour } from '../../lane/cells/patch.ts';
 import type { CellCodes } from '../../lane/cells/read.ts';
+import { codeKey } from '../../lane/colour/codes.ts';
 import { colourDistance } from '../../lane/colour/lab.ts';
+import { MARD } from '../../lane/colour/mard.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 
@@ -39,6 +41,8 @@ const MAX_UNREAD = 0.02;
 const MAX_UNREAD_FOR_REVIEW = 0.25;
 /** A photograph of something else has cells that look like a code now and then, but hardly any. */
 const MIN_READ = 0.02;
+/** Holes, crosses and other marks can read as codes, but seldom as ones that beads have. */
+const MIN_KNOWN = 0.5;
 
 export const failure = (reason: string, error?: unknown): Answer => ({
   ok: false,
@@ -52,9 +56,11 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   if (!answer.ok) return { ...answer, ver: VERSION };
   const grid = answer.grid.map((code, i) => (code && isGuess(run, i) ? null : code));
   const unread = unreadCells(run, grid);
-  const read = grid.filter(Boolean).length;
+  const codes = grid.filter((code) => code !== null);
+  const read = codes.length;
   const total = answer.cols * answer.rows;
-  if (read < MIN_READ * total && read <= unread.length) return failure('没有找到印有色号的格子');
+  const isCode = codes.filter((code) => MARD.has(codeKey(code))).length >= MIN_KNOWN * read;
+  if (!isCode || (read < MIN_READ * total && read <= unread.length)) return failure('没有找到印有色号的格子');
 
   const unreadRatio = unread.length / total;
   const readFailed = unreadRatio > MAX_UNREAD;

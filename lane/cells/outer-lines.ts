@@ -1,7 +1,7 @@
 import { codeKey } from '../colour/codes.ts';
 import { colourDistance } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
 import type { CellPatch } from '../image/types.ts';
-import { PALETTES } from '../palettes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { CELL, cellMedian } from './patch.ts';
 import type { CellCodes } from './read.ts';
@@ -25,11 +25,12 @@ const MAX_MARKED = 0.05;
 /** Where so much of the print surely reads as codes, it's beads, however few. Of a ruler's numbers far fewer do. */
 const CODES = 0.6;
 const SURE = 2;
-const BEADS = new Set(PALETTES.mard.map(({ name }) => name));
 /** A line of beads that are hard to read, or among marked empty cells, is at least so full of the chart's. */
 const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 const SIDES = ['left', 'right', 'top', 'bottom'] as const;
+const MOST_CELLS = 0.6;
+const EQUAL_GAPS = 0.7;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
 
@@ -48,7 +49,7 @@ export function findForeignLines(
   const inner = cellsInside(deeper(doubtful, MAX_LINES), cols, rows);
   const foreign = { ...doubtful };
   const isSurelyRead = (cell: number): boolean =>
-    BEADS.has(codeKey(codes[cell] ?? '')) && (!logits || readMargin(logits.L, logits.N, cell) >= SURE);
+    MARD.has(codeKey(codes[cell] ?? '')) && (!logits || readMargin(logits.L, logits.N, cell) >= SURE);
   const holdsCodes = (line: number[]): boolean => {
     const printed = line.filter((i) => codes[i] || hasPrint(cells[i]));
     return printed.length > 0 && printed.filter(isSurelyRead).length >= CODES * printed.length;
@@ -71,7 +72,7 @@ export function findForeignLines(
   /** A line with print in it, yet hardly any bead. */
   const isRuler = (line: number[]): boolean => {
     const printed = line.filter((i) => hasPrint(cells[i]));
-    if (printed.length < MIN_NUMBERS || holdsCodes(line)) return false;
+    if (printed.length < MIN_NUMBERS || holdsCodes(line) || !isEven(printed, line)) return false;
     return printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
   for (let round = 0; round < MAX_LINES; round++) {
@@ -136,6 +137,17 @@ function beadTest(
     const isAlike = (other: number) => colourDistance(cellMedian(cells[other]), colour) < 40;
     return spread(cellsOf.get(codeKey(code)) ?? [], SAMPLE).filter(isAlike).length >= 3;
   };
+}
+
+/** A ruler's numbers stand in most of its cells or at equal distances; a watermark's words don't. */
+function isEven(printed: readonly number[], line: readonly number[]): boolean {
+  if (printed.length >= MOST_CELLS * line.length) return true;
+  const gaps = printed.slice(1).map((cell, i) => cell - printed[i]);
+  const usual = [...gaps].sort((a, b) => a - b)[gaps.length >> 1];
+  const next = line[1] - line[0];
+  // After 1 comes 5, then 10.
+  const isUsual = (gap: number, i: number) => gap === usual || (i === 0 && gap === usual - next);
+  return usual > next && gaps.filter(isUsual).length >= EQUAL_GAPS * gaps.length;
 }
 
 /** Whether anything stands out in a cell's middle. */

@@ -4,13 +4,11 @@ import { blankProbability, codeOf, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
 import { samplePrinted } from '../cells/sample.ts';
 import { codeKey } from '../colour/codes.ts';
+import { MARD } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
-import { PALETTES } from '../palettes.ts';
 import { type Box, copyBox, type Lattice, other, SIDES } from './axis.ts';
 import { geometryOf } from './geometry.ts';
-
-const BEADS = new Set(PALETTES.mard.map(({ name }) => name));
 
 /** Gives back what a smaller box cut off on each side where beads' codes can be read. */
 export async function keepCodes(
@@ -44,6 +42,6 @@ async function holdsCodes(model: ModelSession, cells: readonly CellPatch[]): Pro
   const isCode = (_: CellPatch, i: number): boolean =>
     (blankProbability(scores, i) ?? 0) < 0.5 &&
     readMargin(scores.letter, scores.num, i) >= 2 &&
-    BEADS.has(codeKey(codeOf(scores, i)));
+    MARD.has(codeKey(codeOf(scores, i)));
   return cells.filter(isCode).length >= 0.4 * cells.length;
 }
