@@ -16,13 +16,17 @@ export interface CharacterOptions {
   /** Shares of ink in a character's box: less is dust, more a block of colour. */
   leastFill: number;
   mostFill: number;
-  /** Only digits, in all the forms that quantities are printed in. */
+  /** Only digits, in all the forms that quantities are printed in, parted from a lower x before them. What is neither gives "?". */
   onlyDigits?: boolean;
 }
 
 const LEAST_SIDE = 6;
 /** A gap wider than this share of a usual character parts two words. */
 const WORD_GAP = 0.55;
+/** What is lower than this share of the digits beside it is none, but the x of "x12". */
+const LOW = 0.82;
+
+const heightOf = ({ top, bottom }: Piece): number => bottom - top;
 
 /**
  * Reads a line of print that is larger than the codes in cells, such as a legend's, character by character. Words are
@@ -35,19 +39,22 @@ export function readCharacters(picture: Pixels, frame: Frame, options: Character
   const parts = splitTouching(runsOf(print.columns));
   // Of the whole line: beside a narrow 1, an ordinary gap looks wide.
   const usual = middle(parts.map(([from, to]) => to - from));
+  const pieces = parts
+    .map(([from, to]) => pieceOf(print, from, to, 4))
+    .filter((piece) => piece !== null && piece.right - piece.left >= 2) as Piece[];
+  const digitHeight = middle(pieces.map(heightOf));
   let text = '';
   let end: number | null = null;
-  for (const [from, to] of parts) {
-    const piece = pieceOf(print, from, to, 4);
-    if (!piece || piece.right - piece.left < 2) continue;
-    const character = characterOf(print, piece, options);
+  for (const piece of pieces) {
+    const isLow = options.onlyDigits && heightOf(piece) < LOW * digitHeight;
+    const character = isLow ? ' ' : characterOf(print, piece, options);
     if (character) {
       if (end !== null && piece.left - end > WORD_GAP * usual) text += ' ';
       text += character;
     }
     end = piece.right;
   }
-  return text.trim() || null;
+  return text.trim().replace(/ +/g, ' ') || null;
 }
 
 /** A run several times as wide as the others holds as many characters. */
@@ -77,7 +84,8 @@ function characterOf(print: Print, piece: Piece, options: CharacterOptions): str
       if (price < cost) [best, cost] = [name, price];
     }
   }
-  return cost > options.mostCost ? null : best;
+  if (cost <= options.mostCost) return best;
+  return options.onlyDigits ? '?' : null;
 }
 
 const ASPECT_WEIGHT = 0.35;

@@ -45,7 +45,19 @@ export function readByHand({ picture, lattice, anchors }: Chart): PageReading {
   const grid = { left: originX, top: originY, right: originX + cols * pitchX, bottom };
   const key = readColourKey(picture, grid, pitchX);
   const declared = key.quantities.size >= LEAST_KEY ? key.quantities : readBottomLegend(picture, bottom);
-  return { grid: named.map((cell) => cell?.bead.name ?? null), declared, log: key.log };
+  const codes = named.map((cell) => cell?.bead.name ?? null);
+  return { grid: codes, declared: plausible(declared, codes), log: key.log };
+}
+
+/** A quantity further from what lies on the grid than this share was misread, not miscounted by the chart's author. */
+const MOST_MISSED = 0.3;
+
+function plausible(declared: Map<string, number>, codes: readonly (string | null)[]): Map<string, number> {
+  const isNear = ([code, quantity]: [string, number]) => {
+    const counted = codes.filter((other) => other === code).length;
+    return Math.abs(quantity - counted) <= Math.max(2, MOST_MISSED * counted);
+  };
+  return new Map([...declared].filter(isNear));
 }
 
 /** Ink from which on a cell that looks like paper holds a bead. */

@@ -236,9 +236,9 @@ function frameOf({ width, height }: Pixels, area: Area): Frame {
 function quantityIn(picture: Pixels, area: Area): number | null {
   const frame = frameOf(picture, area);
   if (Math.min(frame.width, frame.height) < 8) return null;
-  const numbers = (readCharacters(picture, frame, QUANTITY) ?? '')
-    .split(' ')
-    .filter((word) => word.length >= 1 && word.length <= 4);
+  const text = readCharacters(picture, frame, QUANTITY) ?? '';
+  if (process.env.DUMP) console.log('   ', text);
+  const numbers = text.split(' ').filter((word) => /^\d{1,4}$/.test(word));
   const longest = numbers.reduce((best, word) => (word.length > best.length ? word : best), '');
   return longest ? Number(longest) : null;
 }
