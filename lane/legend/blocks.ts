@@ -54,7 +54,88 @@ export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
   // A bold letter is a small field of its own, but not as solid as blocks are.
   const usual = upperMedian(fields.filter(({ share }) => share >= SOLID).map(({ area }) => area));
   const blocks = fields.filter(({ area }) => area >= 0.35 * usual).map(({ block }) => grown(image, block));
-  return joinParts(blocks);
+  const parts = joinParts(blocks);
+  const whole = aloneOnPaper(image, grid, parts);
+  return [...whole, ...parts.filter((part) => !whole.some((block) => shares(part, block) > 0.5))];
+}
+
+/**
+ * Blocks that stand alone on the paper, in their whole size. On small or blurred ones hardly a pixel is plain, so those
+ * count too that are as large as others with a plain field.
+ */
+function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[]): Block[] {
+  const { rgb, w, h } = image;
+  const found = inkComponents(notPaper(image, grid), w, h).flatMap(({ pts, ...box }): Block[] => {
+    const size = boxSize(box);
+    if (Math.min(size.w, size.h) < SMALLEST || size.h > LARGEST || size.w > w / 2) return [];
+    if (pts.length < 0.5 * size.w * size.h) return [];
+    const channel = (offset: number) => upperMedian(pts.map((pixel) => rgb[pixel * 3 + offset]));
+    const colour: Rgb = [channel(0), channel(1), channel(2)];
+    const area = areaOfColour(image, pts, box, colour);
+    return area ? [{ ...area, colour }] : [];
+  });
+  const hasField = (block: Block) => fields.some((field) => shares(field, block) > 0.7);
+  const sizes = found.filter(hasField).map(boxSize);
+  if (!sizes.length) return [];
+  const usual = { w: upperMedian(sizes.map((size) => size.w)), h: upperMedian(sizes.map((size) => size.h)) };
+  const isLike = (size: number, other: number) => size > 0.7 * other && size < 1.4 * other;
+  return found.filter((block) => {
+    const size = boxSize(block);
+    return isLike(size.h, usual.h) && (isLike(size.w, usual.w) || hasField(block));
+  });
+}
+
+/** The share of `part` that lies in `whole`. */
+function shares(part: PixelBox, whole: PixelBox): number {
+  const across = Math.min(part.x1, whole.x1) - Math.max(part.x0, whole.x0) + 1;
+  const down = Math.min(part.y1, whole.y1) - Math.max(part.y0, whole.y0) + 1;
+  const { w, h } = boxSize(part);
+  return (Math.max(0, across) * Math.max(0, down)) / (w * h);
+}
+
+/** The columns and rows that are full of a colour; null when there is too little of it, as where several blocks touch. */
+function areaOfColour(
+  { rgb, w }: PixelImage,
+  pixels: readonly number[],
+  box: PixelBox,
+  colour: Rgb,
+): PixelBox | null {
+  const size = boxSize(box);
+  const columns = new Uint32Array(size.w);
+  const rows = new Uint32Array(size.h);
+  let count = 0;
+  for (const pixel of pixels) {
+    const at = pixel * 3;
+    if (colourDistance([rgb[at], rgb[at + 1], rgb[at + 2]], colour) > 50) continue;
+    columns[(pixel % w) - box.x0]++;
+    rows[Math.floor(pixel / w) - box.y0]++;
+    count++;
+  }
+  if (count < 0.55 * pixels.length) return null;
+  const [left, right] = fullRun(columns, 0.3 * size.h);
+  const [top, bottom] = fullRun(rows, 0.3 * size.h);
+  return { x0: box.x0 + left, x1: box.x0 + right, y0: box.y0 + top, y1: box.y0 + bottom };
+}
+
+/** The longest run of well-filled lines; print may thin out a few of them. */
+function fullRun(counts: Uint32Array, gap: number): [first: number, last: number] {
+  const least = 0.35 * counts.reduce((most, count) => Math.max(most, count));
+  const runs: [number, number][] = [];
+  for (const [i, count] of counts.entries()) {
+    const run = runs.at(-1);
+    if (count < least) continue;
+    if (run && i - run[1] <= gap + 1) run[1] = i;
+    else runs.push([i, i]);
+  }
+  return runs.reduce((a, b) => (b[1] - b[0] > a[1] - a[0] ? b : a));
+}
+
+function notPaper({ rgb, w, h }: PixelImage, grid: PixelBox): Uint8Array {
+  const mask = new Uint8Array(w * h);
+  for (let i = 0; i < mask.length; i++)
+    mask[i] = Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < PAPER);
+  for (let y = grid.y0; y <= grid.y1; y++) mask.fill(0, y * w + grid.x0, y * w + grid.x1 + 1);
+  return mask;
 }
 
 /** Large print may cut a block's field in two: it goes on as far as its colour does above or below the print. */

@@ -9,7 +9,7 @@ export interface PrintedLine extends PixelBox {
 }
 
 /** Thin print is far from black. */
-const DARK = 590;
+const DARK = 620;
 const SMALLEST = 5;
 const LARGEST = 90;
 
@@ -24,9 +24,10 @@ export function linesOnPaper(
     ink[pixel] = Number(rgb[pixel * 3] + rgb[pixel * 3 + 1] + rgb[pixel * 3 + 2] < DARK);
   }
   for (const box of [grid, ...blocks]) {
-    // A block's last pixel column was compared with the next one, and soft edges go on.
-    for (let y = Math.max(0, box.y0 - 2); y <= Math.min(h - 1, box.y1 + 3); y++) {
-      ink.fill(0, y * w + Math.max(0, box.x0 - 2), y * w + Math.min(w, box.x1 + 4));
+    // Soft edges go on beyond a block's box.
+    const rim = 2 + Math.round(0.08 * Math.min(60, box.y1 - box.y0));
+    for (let y = Math.max(0, box.y0 - rim); y <= Math.min(h - 1, box.y1 + rim); y++) {
+      ink.fill(0, y * w + Math.max(0, box.x0 - rim), y * w + Math.min(w, box.x1 + rim + 1));
     }
   }
   return linesOf({ ink, w, h }).map((line) => ({ ...line, on: null }));
@@ -34,17 +35,19 @@ export function linesOnPaper(
 
 /** Print on a block, dark or light. */
 export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLine[] {
+  // Blurred edges belong neither to the block nor to its print.
+  const rim = Math.round(0.05 * (block.y1 - block.y0));
   const inner = {
-    x0: Math.max(0, block.x0),
-    x1: Math.min(w - 1, block.x1),
-    y0: Math.max(0, block.y0),
-    y1: Math.min(h - 1, block.y1),
+    x0: Math.max(0, block.x0 + rim),
+    x1: Math.min(w - 1, block.x1 - rim),
+    y0: Math.max(0, block.y0 + rim),
+    y1: Math.min(h - 1, block.y1 - rim),
   };
   const { distances, w: width, h: height } = findInk(rgb, w, { ...inner, cc: block.colour }, 1);
   // A block is plain: whatever differs from it is print.
   const levels = distances.slice().sort();
   const contrast = levels[Math.floor(0.98 * levels.length)];
-  const ink = Uint8Array.from(distances, (distance) => Number(distance > Math.max(50, 0.35 * contrast)));
+  const ink = Uint8Array.from(distances, (distance) => Number(distance > Math.max(50, 0.3 * contrast)));
   // Frames and the paper behind round corners touch the edge.
   return linesOf({ ink, w: width, h: height }, true).map((line) => ({
     x0: line.x0 + inner.x0,
@@ -81,8 +84,9 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
       const tall = Math.max(height, other.y1 - other.y0 + 1);
       const shared = Math.min(y1, other.y1) - Math.max(y0, other.y0) + 1;
       const low = Math.min(height, other.y1 - other.y0 + 1);
-      // A rule beside the print is higher than any letter.
-      return shared >= 0.5 * low && tall <= 1.9 * low && x0 - other.x1 <= 0.8 * tall;
+      // A rule beside the print is higher than any letter, and thin.
+      const isRule = tall > 1.7 * low && (height === tall ? x1 - x0 : other.x1 - other.x0) < 0.2 * tall;
+      return shared >= 0.5 * low && !isRule && tall <= 3 * low && x0 - other.x1 <= 0.8 * tall;
     });
     if (!line) lines.push({ x0, x1, y0, y1 });
     else {

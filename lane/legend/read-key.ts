@@ -52,7 +52,7 @@ function withMargin({ x0, x1, y0, y1 }: PixelBox): PixelBox {
   return { x0: x0 - 2 * margin, x1: x1 + 2 * margin, y0: y0 - margin, y1: y1 + margin };
 }
 
-/** Print close to the grid numbers its rows and columns, unless a block stands above it. */
+/** Print close to the grid numbers its rows and columns, unless a block stands beside or above it. */
 function isRulerNumber(line: PrintedLine, loc: GridGeometry, blocks: readonly Block[]): boolean {
   const { originX, originY, pitchX, pitchY, cols, rows } = loc;
   const x = (line.x0 + line.x1) / 2;
@@ -62,10 +62,7 @@ function isRulerNumber(line: PrintedLine, loc: GridGeometry, blocks: readonly Bl
     x < originX + (cols + 1.5) * pitchX &&
     y > originY - 1.5 * pitchY &&
     y < originY + (rows + 1.5) * pitchY;
-  return (
-    isNear &&
-    !blocks.some(
-      (block) => block.x0 <= x && block.x1 >= x && block.y1 < line.y0 && line.y0 - block.y1 < pitchY,
-    )
-  );
+  const isOwn = ({ x0, x1, y0, y1 }: Block) =>
+    (y0 <= y && y1 >= y) || (x0 <= x && x1 >= x && y1 < line.y0 && line.y0 - y1 < pitchY);
+  return isNear && !blocks.some(isOwn);
 }

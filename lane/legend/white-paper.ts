@@ -1,6 +1,7 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
+import { mean } from '../math/numeric.ts';
 
 /** Paper this bright needs nothing done. */
 const WHITE = 750;
@@ -19,22 +20,77 @@ type Slope = readonly [number, number, number];
  */
 export function onWhitePaper(image: PixelImage, grid: PixelBox): PixelImage {
   const ground = commonestAround(image, grid);
-  if (!ground || ground[0] + ground[1] + ground[2] >= WHITE) return image;
+  if (!ground || (ground[0] + ground[1] + ground[2] >= WHITE && isEven(image, grid, ground))) return image;
   let paper = ground.map((level) => [level, 0, 0]) as unknown as [Slope, Slope, Slope];
   for (let pass = 0; pass < 4; pass++) paper = fitPaper(image, grid, paper) ?? paper;
+
+  const shade = shadeOf(image, grid, paper);
 
   const { rgb, w, h } = image;
   const white = new Uint8Array(rgb.length);
   for (let y = 0, at = 0; y < h; y++) {
     const left = paper.map(([level, , down]) => level + down * y);
+    const light = shade(y);
     for (let x = 0; x < w; x++) {
       for (let channel = 0; channel < 3; channel++, at++) {
-        const level = Math.max(60, left[channel] + paper[channel][1] * x);
+        const level = Math.max(60, (left[channel] + paper[channel][1] * x) * light[x]);
         white[at] = Math.min(255, (rgb[at] * 255) / level + 0.5);
       }
     }
   }
   return { rgb: white, w, h };
+}
+
+/** So many tiles across and down tell how shadows and glare lie on a page. */
+const TILES = 24;
+
+/** How bright the paper is against what was fitted, along each row of pixels. */
+function shadeOf(image: PixelImage, grid: PixelBox, paper: readonly Slope[]): (y: number) => Float32Array {
+  const { rgb, w, h } = image;
+  const samples = Array.from({ length: TILES * TILES }, (): number[] => []);
+  forGround(image, grid, (x, y, at) => {
+    const level = paper.reduce((sum, [base, across, down]) => sum + base + across * x + down * y, 0);
+    const share = (rgb[at] + rgb[at + 1] + rgb[at + 2]) / level;
+    if (share < 0.7 || share > 1.3) return;
+    samples[Math.floor((y / h) * TILES) * TILES + Math.floor((x / w) * TILES)].push(share);
+  });
+  // Blocks and print are darker than the paper around them.
+  let shades = samples.map((shares) =>
+    shares.length < 12 ? null : shares.sort((a, b) => a - b)[Math.floor(0.7 * shares.length)],
+  );
+  // Where no paper shows it is as bright as next to it.
+  for (let pass = 0; pass < TILES && shades.includes(null); pass++) {
+    shades = shades.map((shade, i) => shade ?? meanAround(shades, i));
+  }
+  const smooth = shades.map((_, i) => meanAround(shades, i) ?? 1);
+  const at = (column: number, row: number) =>
+    smooth[Math.max(0, Math.min(TILES - 1, row)) * TILES + Math.max(0, Math.min(TILES - 1, column))];
+  const light = new Float32Array(w);
+  return (y) => {
+    const v = ((y + 0.5) / h) * TILES - 0.5;
+    const row = Math.floor(v);
+    for (let x = 0; x < w; x++) {
+      const u = ((x + 0.5) / w) * TILES - 0.5;
+      const column = Math.floor(u);
+      const above = at(column, row) + (at(column + 1, row) - at(column, row)) * (u - column);
+      const below = at(column, row + 1) + (at(column + 1, row + 1) - at(column, row + 1)) * (u - column);
+      light[x] = above + (below - above) * (v - row);
+    }
+    return light;
+  };
+}
+
+/** The mean of a tile and those around it that are known. */
+function meanAround(shades: readonly (number | null)[], tile: number): number | null {
+  const [column, row] = [tile % TILES, Math.floor(tile / TILES)];
+  const known: number[] = [];
+  for (let y = Math.max(0, row - 1); y <= Math.min(TILES - 1, row + 1); y++) {
+    for (let x = Math.max(0, column - 1); x <= Math.min(TILES - 1, column + 1); x++) {
+      const shade = shades[y * TILES + x];
+      if (shade !== null) known.push(shade);
+    }
+  }
+  return known.length ? mean(known) : null;
 }
 
 /** Visits some pixels all over the picture, none of the grid. */
@@ -66,6 +122,19 @@ function commonestAround(image: PixelImage, grid: PixelBox): Rgb | null {
   if (!bins.size) return null;
   const [count, red, green, blue] = [...bins.values()].reduce((best, bin) => (bin[0] > best[0] ? bin : best));
   return [red / count, green / count, blue / count];
+}
+
+/** Whether all paper has the same colour, as in a screenshot. */
+function isEven(image: PixelImage, grid: PixelBox, ground: Rgb): boolean {
+  const { rgb } = image;
+  let paper = 0;
+  let same = 0;
+  forGround(image, grid, (_x, _y, at) => {
+    const off = ground.reduce((sum, level, channel) => sum + Math.abs(rgb[at + channel] - level), 0);
+    if (off <= REACH) paper++;
+    if (off <= 12) same++;
+  });
+  return same >= 0.9 * paper;
 }
 
 /** Least squares over all ground that looks like the paper known so far; null where hardly any does. */
