@@ -13,6 +13,21 @@ export function replaceLegend(
   legend.source = source;
 }
 
+/** Corrects a misread code of the legend; what was known of it holds for the right one. */
+export function renameKey({ legend }: RecognitionRun, from: string, to: string): void {
+  const { declared, unverified, printed, trusted, blockOf } = legend;
+  if (!declared) return;
+  const keys = Object.keys(declared).filter((key) => [from, to].includes(codeKey(key)));
+  const quantity = keys.reduce((sum, key) => sum + (declared[key] ?? 0), 0);
+  for (const key of keys) delete declared[key];
+  declared[to] = quantity;
+  for (const codes of [unverified, printed, trusted]) if (codes.delete(from)) codes.add(to);
+  if (blockOf?.[from]) {
+    blockOf[to] ??= blockOf[from];
+    delete blockOf[from];
+  }
+}
+
 /** Remembers for each code that is new in the legend which stage it came from. */
 export function noteOrigins({ legend: { declared, origins } }: RecognitionRun, stage: string): void {
   if (!origins) return;

@@ -7,7 +7,14 @@ import type { GridGeometry, RgbImage } from '../image/types.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
-import { alignCounts, matchInk, redecode, remap } from './stages/correct-by-key.ts';
+import {
+  arbitrate,
+  crossValidate,
+  guardSum,
+  recountByColour,
+  sweepPhantoms,
+} from './stages/correct-by-colour.ts';
+import { alignCounts, decodeWithinKey, matchInk, remap } from './stages/correct-by-key.ts';
 import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
 import { legendRead } from './stages/legend-read.ts';
@@ -25,10 +32,15 @@ export const READING: Stages = {
 
 /** How the grid and the chart's key then correct each other. */
 export const CORRECTIONS: Stages = {
-  cdec: redecode,
+  cdec: decodeWithinKey,
   remap,
   ink: matchInk,
   align: alignCounts,
+  recount: recountByColour,
+  phantom: sweepPhantoms,
+  carb: crossValidate,
+  guard: guardSum,
+  arbitration: arbitrate,
 };
 
 /**

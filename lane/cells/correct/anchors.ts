@@ -1,4 +1,6 @@
+import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
+import { MARD } from '../../colour/mard.ts';
 import { bucketsOf } from '../buckets.ts';
 import type { CellCodes } from '../read.ts';
 
@@ -14,3 +16,9 @@ export const anchorColours = (codes: CellCodes, colours: readonly Rgb[]): Map<st
       cells.length >= MIN_CELLS && !isNearWhite(colour) ? [[code, colour] as const] : [],
     ),
   );
+
+/** Whether cells of a colour are rather the bead `other` than the bead `own`; false when either is unknown. */
+export function looksRatherLike(colour: Rgb, other: string, own: string): boolean {
+  const [first, second] = [MARD.get(other), MARD.get(own)];
+  return !!first && !!second && dERGB(colour, first) < dERGB(colour, second);
+}

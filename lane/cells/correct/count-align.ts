@@ -1,28 +1,23 @@
 import { codeKey } from '../../colour/codes.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { isBlank } from '../crop.ts';
-import type { CellLogits } from '../logits.ts';
-import { CELL_PIXELS } from '../patch.ts';
 import type { CellCodes } from '../read.ts';
-import { countCells, jointScore, modelCode, quantitiesOf, sum } from './declared.ts';
+import { countCells, quantitiesOf, sum } from './declared.ts';
 import { readMissed } from './missed-cells.ts';
+import type { ReadCells } from './redecode.ts';
+import { movePartsByColour, swapWithinLetters } from './swaps.ts';
 
 /** A key that declares a smaller share of the beads says little about each code's number. */
 const COVERS = 0.7;
-const MAX_SWAPS = 2;
 const MAX_EMPTIED = 4;
 const DOUBTFUL_BEAD = 0.25;
-const SAME_COLOUR = 6;
 
-export interface AlignedChart {
-  codes: CellCodes;
+export interface AlignedChart extends ReadCells {
   cells: readonly CellPatch[];
-  logits: CellLogits | null;
   legend: Legend;
   anchors: ReadonlyMap<string, Rgb>;
   /** Codes whose quantity was read off the chart and isn't to be corrected. */
@@ -50,7 +45,7 @@ export interface Balance extends AlignedChart {
 
 /** Removes small differences between what a chart's key declares and what was read in its cells. */
 export async function countAlign(
-  { setting }: EngineContext,
+  ctx: EngineContext,
   chart: AlignedChart,
   model: ModelSession | null,
 ): Promise<Alignment> {
@@ -58,8 +53,9 @@ export async function countAlign(
   const balance = balanceOf(chart);
   const total = sum(balance.declared.values());
   const beads = sum(balance.counts.values());
-  if (!setting('COUNT_ALIGN') || !beads || total < COVERS * beads) return alignment;
-  if (Math.abs(total - beads) <= 1) alignment.moves = swapWithinLetters(balance);
+  if (!ctx.setting('COUNT_ALIGN') || !beads || total < COVERS * beads) return alignment;
+  movePartsByColour(ctx, balance, alignment.moves);
+  if (Math.abs(total - beads) <= 1) swapWithinLetters(balance, alignment.moves);
   alignment.blanks = emptySurplus(balance);
   if (model) alignment.fills = await readMissed(model, balance);
   alignment.declFix = correctQuantities(balance, total - sum(balance.counts.values()));
@@ -86,54 +82,12 @@ function balanceOf(chart: AlignedChart): Balance {
   };
 }
 
-const cellsOf = (codes: CellCodes, wanted: string): number[] =>
+export const cellsOf = (codes: CellCodes, wanted: string): number[] =>
   [...codes.keys()].filter((i) => codes[i] !== null && codeKey(codes[i]) === wanted);
 
-const tally = (record: Record<string, number>, key: string): void => {
+export const tally = (record: Record<string, number>, key: string): void => {
   record[key] = (record[key] ?? 0) + 1;
 };
-
-/** Moves the cells that the model was least sure of from codes with too many to codes of the same letter. */
-function swapWithinLetters(balance: Balance): Record<string, number> {
-  const { codes, logits, declared, counts, anchors, cells, lacks, put } = balance;
-  const moves: Record<string, number> = {};
-  if (!logits) return moves;
-  const room = new Map<string, number>();
-  for (const code of declared.keys()) {
-    room.set(code[0], (room.get(code[0]) ?? 0) + Math.max(0, lacks(code)));
-  }
-  for (const from of [...counts.keys()].filter((code) => declared.has(code) && lacks(code) < 0)) {
-    for (const to of declared.keys()) {
-      const free = room.get(to[0]) ?? 0;
-      const most = Math.min(-lacks(from), lacks(to), free, MAX_SWAPS);
-      const [own, other] = [modelCode(from), modelCode(to)];
-      if (to === from || to[0] !== from[0] || most <= 0 || !own || !other) continue;
-      const [ownColour, otherColour] = [anchors.get(from), anchors.get(to)];
-      const looksRight = (cell: CellPatch) => {
-        if (!ownColour || !otherColour || dERGB(ownColour, otherColour) < SAME_COLOUR) return true;
-        const colour = meanColour(cell);
-        return dERGB(colour, otherColour) <= dERGB(colour, ownColour);
-      };
-      const lead = (i: number) => jointScore(logits, i, own) - jointScore(logits, i, other);
-      const unsure = cellsOf(codes, from)
-        .filter((i) => looksRight(cells[i]))
-        .sort((a, b) => lead(a) - lead(b))
-        .slice(0, most);
-      for (const i of unsure) {
-        put(i, to);
-        tally(moves, `${from}→${to}`);
-      }
-      room.set(to[0], free - unsure.length);
-    }
-  }
-  return moves;
-}
-
-function meanColour(cell: CellPatch): Rgb {
-  const sums = [0, 0, 0];
-  for (let i = 0; i < cell.length; i++) sums[i % 3] += cell[i];
-  return [sums[0] / CELL_PIXELS, sums[1] / CELL_PIXELS, sums[2] / CELL_PIXELS];
-}
 
 /** Empties cells that may well be empty, where a code has more than declared. */
 function emptySurplus({

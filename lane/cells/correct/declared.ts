@@ -1,4 +1,5 @@
 import { codeKey, LETTERS } from '../../colour/codes.ts';
+import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import type { CellLogits } from '../logits.ts';
 import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../model.ts';
@@ -29,6 +30,19 @@ export const jointScore = ({ L, N, K }: Omit<CellLogits, 'B'>, cell: number, cod
   N[cell * NUMBER_CLASSES + code.number] +
   K[cell * LENGTH_CLASSES + code.length];
 
+/** Whether a cell's print speaks so clearly for one code and against another that colours and counts don't matter. */
+export function insists(
+  { setting }: EngineContext,
+  logits: CellLogits | null,
+  cell: number,
+  own: string,
+  other: string,
+): boolean {
+  const [first, second] = [modelCode(own), modelCode(other)];
+  if (!logits || !first || !second) return false;
+  return jointScore(logits, cell, first) - jointScore(logits, cell, second) > setting('CD_APPEAL_MARGIN');
+}
+
 /** Cells per code, in the order in which the grid shows them first. */
 export function countCells(codes: CellCodes): Map<string, number> {
   const counts = new Map<string, number>();
@@ -46,6 +60,9 @@ export function quantitiesOf(legend: Legend): Map<string, number | null> {
   }
   return quantities;
 }
+
+/** A code with hardly a cell of those declared: either its cells were misread, or the key was. */
+export const isMissing = (count = 0, quantity: number | null = 0): boolean => count <= 0.05 * (quantity ?? 0);
 
 export const sum = (numbers: Iterable<number | null>): number => {
   let total = 0;

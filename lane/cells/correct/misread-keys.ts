@@ -1,58 +1,43 @@
 import { normCode } from '../../colour/codes.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { Legend } from '../../legend/legend.ts';
-import type { CellLogits } from '../logits.ts';
+import { bucketsOf } from '../buckets.ts';
 import type { CellCodes } from '../read.ts';
-import { countCells, jointScore, modelCode, quantitiesOf } from './declared.ts';
+import { looksRatherLike } from './anchors.ts';
+import { isMissing, quantitiesOf } from './declared.ts';
 
-const SAME_COLOUR = 12;
-/** A cell that prefers its own reading by more speaks against another one. */
-const STRONGLY = -5;
+/** Codes that differ in their letter or in their number only: what a misreading makes of each other. */
+const isAlike = (first: string, second: string): boolean =>
+  first[0] === second[0] || first.slice(1) === second.slice(1);
 
 /**
- * Finds keys that the legend's reader misread: a declared code that no cell has, where an undeclared one of the same
- * letter has about as many cells as were declared. Answers per such key the code that it should be.
+ * Finds keys that the legend's reader misread: a declared code with hardly a cell, where an undeclared one that reads
+ * much like it has about as many cells as were declared, and rather its own colour than the declared code's. Answers per
+ * such key the code that it should be.
  */
 export function detectMisreadKeys(
   codes: CellCodes,
   legend: Legend,
-  anchors: ReadonlyMap<string, Rgb>,
-  logits: CellLogits | null,
+  colours: readonly Rgb[],
 ): Map<string, string> {
-  const counts = countCells(codes);
+  const buckets = bucketsOf(codes, colours);
   const quantities = quantitiesOf(legend);
   const fixes = new Map<string, string>();
   const claimed = new Set<string>();
   for (const [declared, quantity] of quantities) {
-    if (counts.has(declared) || quantity === null || !normCode(declared)) continue;
-    const tolerance = Math.max(2, Math.ceil(0.05 * quantity));
+    if (!normCode(declared) || !isMissing(buckets.get(declared)?.cells.length, quantity)) continue;
+    if (quantity === null) continue;
     let best: string | null = null;
-    let apart = tolerance + 1;
-    for (const [read, count] of counts) {
-      const difference = Math.abs(count - quantity);
-      if (read[0] !== declared[0] || quantities.has(read) || claimed.has(read) || difference >= apart)
-        continue;
-      if (isVetoed(declared, read)) continue;
-      [best, apart] = [read, difference];
+    let apart = Math.max(2, Math.ceil(0.05 * quantity)) + 1;
+    for (const { code, cells, colour } of buckets.values()) {
+      const difference = Math.abs(cells.length - quantity);
+      if (difference >= apart || quantities.has(code) || claimed.has(code)) continue;
+      if (!isAlike(code, declared) || looksRatherLike(colour, declared, code)) continue;
+      [best, apart] = [code, difference];
     }
     if (!best) continue;
     fixes.set(declared, best);
     claimed.add(best);
   }
   return fixes;
-
-  /** Two codes of different colours need print that could be either. */
-  function isVetoed(declared: string, read: string): boolean {
-    const [first, second] = [anchors.get(declared), anchors.get(read)];
-    if (!first || !second || dERGB(first, second) < SAME_COLOUR) return false;
-    const [target, own] = [modelCode(declared), modelCode(read)];
-    if (!logits || !target || !own) return true;
-    return codes.some(
-      (code, i) =>
-        code !== null &&
-        normCode(code) === read &&
-        jointScore(logits, i, target) - jointScore(logits, i, own) < STRONGLY,
-    );
-  }
 }

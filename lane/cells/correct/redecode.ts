@@ -1,14 +1,17 @@
 import { codeKey } from '../../colour/codes.ts';
+import { srgb2labM } from '../../colour/gate-distance.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
+import { bucketsOf } from '../buckets.ts';
 import type { CellLogits } from '../logits.ts';
 import type { CellCodes } from '../read.ts';
 import {
   countCells,
+  isMissing,
   jointScore,
   type ModelCode,
   modelCode,
-  modelCodes,
   quantitiesOf,
   sum,
 } from './declared.ts';
@@ -18,9 +21,12 @@ const COVERS = 0.7;
 /** So many missing beads in all, as a share, make every large undeclared code suspect. */
 const MANY_MISSING = 0.05;
 
+/** How far a cell's colour may lie from that of a code's other cells. */
+const SAME_COLOUR = 12;
+
 /** The declared code that a cell's print fits best; the first one on ties. */
 export function bestDeclared(logits: CellLogits, cell: number, declared: readonly ModelCode[]) {
-  let best = declared[0];
+  let best: ModelCode | null = null;
   let score = Number.NEGATIVE_INFINITY;
   for (const candidate of declared) {
     const value = jointScore(logits, cell, candidate);
@@ -48,34 +54,43 @@ export function appealCounts(
   return counts;
 }
 
+/** What the cells of a chart showed, and the codes that they have by now. */
+export interface ReadCells {
+  codes: CellCodes;
+  colours: readonly Rgb[];
+  logits: CellLogits | null;
+}
+
 export interface Redecoded {
   /** Cells that got another code. */
   changed: number;
-  /** Cells that insisted on an undeclared one. */
+  /** Cells that kept an undeclared one. */
   appealed: number;
   /** The share of beads that had a declared code before. */
   overlap: number;
 }
 
 /**
- * Gives cells with a code that the chart's key doesn't have the declared one that their print fits best, unless they
- * insist on their own. Cells of declared codes keep theirs: those were settled by more than their own print. Null when
- * key and grid have too little in common for that.
+ * Gives cells with a code that the chart's key doesn't have the declared one that has their colour and fits their print
+ * best, unless they insist on their own. Cells of declared codes keep theirs: those were settled by more than their own
+ * print. Null when key and grid have too little in common for that.
  */
 export function constrainedRedecode(
   { setting }: EngineContext,
-  codes: CellCodes,
-  logits: CellLogits,
+  { codes, colours, logits }: ReadCells,
   legend: Legend,
 ): Redecoded | null {
   const quantities = quantitiesOf(legend);
-  const declared = modelCodes(quantities.keys());
-  const known = new Set(declared.map(({ code }) => code));
   const counts = countCells(codes);
   const beads = sum(counts.values());
-  const overlap = beads ? sum([...counts].map(([code, n]) => (known.has(code) ? n : 0))) / beads : 0;
-  if (!declared.length || overlap < setting('CD_OVERLAP_MIN')) return null;
+  const overlap = beads ? sum([...counts].map(([code, n]) => (quantities.has(code) ? n : 0))) / beads : 0;
+  if (!logits || !beads || overlap < setting('CD_OVERLAP_MIN')) return null;
 
+  const labOf = (colour: Rgb) => srgb2labM(...colour);
+  const declared = [...bucketsOf(codes, colours).values()].flatMap(({ code, colour }) => {
+    const print = quantities.has(code) && modelCode(code);
+    return print ? [{ ...print, lab: labOf(colour) }] : [];
+  });
   const silenced = silencedCodes(counts, quantities, setting('CD_APPEAL_CAP'));
   const margin = setting('CD_APPEAL_MARGIN');
   let changed = 0;
@@ -84,10 +99,12 @@ export function constrainedRedecode(
     if (code === null) continue;
     const key = codeKey(code);
     codes[i] = key;
-    if (known.has(key)) continue;
-    const { best, score } = bestDeclared(logits, i, declared);
+    if (quantities.has(key)) continue;
+    const lab = labOf(colours[i]);
+    const alike = declared.filter((candidate) => colourDistance(candidate.lab, lab) <= SAME_COLOUR);
+    const { best, score } = bestDeclared(logits, i, alike);
     const own = silenced.has(key) ? null : modelCode(code);
-    if (own && jointScore(logits, i, own) - score > margin) appealed++;
+    if (!best || (own && jointScore(logits, i, own) - score > margin)) appealed++;
     else {
       codes[i] = best.code;
       changed++;
@@ -109,6 +126,7 @@ function silencedCodes(
   if (sum(quantities.values()) / beads < COVERS) return new Set();
   const missing = new Map<string, number>();
   for (const [code, quantity] of quantities) {
+    if (isMissing(counts.get(code), quantity)) continue;
     const lacks = Math.max(0, (quantity ?? 0) - (counts.get(code) ?? 0));
     missing.set(code[0], (missing.get(code[0]) ?? 0) + lacks);
   }

@@ -5,6 +5,7 @@ import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { PALETTES } from '../../palettes.ts';
 import type { CellCodes } from '../read.ts';
+import { looksRatherLike } from './anchors.ts';
 import { countCells, quantitiesOf, sum } from './declared.ts';
 
 /** With more beads outside the key than this share, the key is what's wrong. */
@@ -80,7 +81,9 @@ export function legendConstrainedRemap(
     const source = anchors.get(from);
     const target = anchors.get(to) ?? COMMON_BEADS.get(to);
     if (!source || !target) return kinship === 0 || (!source && !!target && kinship === 1 && cells <= FEW);
-    return dERGB(source, target) <= setting(anchors.has(to) ? 'GATE_D_GRID' : 'GATE_D_PAL');
+    if (anchors.has(to)) return dERGB(source, target) <= setting('GATE_D_GRID');
+    // A declared code that no cell has may be the key's misreading, and the cells' code the right one.
+    return dERGB(source, target) <= setting('GATE_D_PAL') && looksRatherLike(source, to, from);
   }
 }
 

@@ -1,27 +1,37 @@
 import { anchorColours } from '../../cells/correct/anchors.ts';
 import { countAlign } from '../../cells/correct/count-align.ts';
+import { countCells, sum } from '../../cells/correct/declared.ts';
 import { inkPolarityFix } from '../../cells/correct/ink-polarity.ts';
+import { detectMisreadKeys } from '../../cells/correct/misread-keys.ts';
+import { addMissedKeys } from '../../cells/correct/missed-keys.ts';
 import { constrainedRedecode } from '../../cells/correct/redecode.ts';
 import { legendConstrainedRemap } from '../../cells/correct/remap.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { Legend } from '../../legend/legend.ts';
+import { renameKey } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
+import { colourBars, declaredKey, isForSpecialist } from './declared-key.ts';
 
-/** The key that the chart itself declares; null when there is none, or its quantities are the grid's own. */
-function declaredKey({ legend: { declared, source } }: RecognitionRun): Legend | null {
-  const isCounted = typeof source === 'object' && source?.gridSynth;
-  return isCounted ? null : declared;
-}
-
-/** A specialist's scores and readings aren't the base model's, which these corrections are set on. */
-const isForSpecialist = ({ setting }: EngineContext, { grid }: RecognitionRun): boolean =>
-  grid.routed2 && setting('CDEC_SKIP_ROUTED');
-
-export function redecode(ctx: EngineContext, run: RecognitionRun) {
-  const { codes, logits } = run.grid;
+/** Mends the key where the grid shows that it was misread, then gives cells outside it one of its codes. */
+export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
+  const { grid, legend } = run;
   const key = declaredKey(run);
-  if (!key || !logits || isForSpecialist(ctx, run)) return null;
-  return constrainedRedecode(ctx, codes, logits, key);
+  if (!key || !grid.logits || isForSpecialist(ctx, run)) return null;
+  const marks = typeof legend.source === 'object' && legend.source ? legend.source : {};
+  const keyFix = colourBars(run)
+    ? new Map<string, string>()
+    : detectMisreadKeys(grid.codes, key, grid.colours);
+  for (const [misread, right] of keyFix) renameKey(run, misread, right);
+  const added = colourBars(run)
+    ? []
+    : addMissedKeys(ctx, grid, key, { rewritten: new Set(), isAppList: marks.app === true });
+  for (const code of added) legend.unverified.add(code);
+
+  const isNew = new Set(added);
+  const declared = sum(Object.keys(key).map((code) => (isNew.has(code) ? 0 : key[code])));
+  const beads = sum(countCells(grid.codes).values());
+  if (declared < ctx.setting('CD_REALCOV_MIN') * beads) return null;
+  const redecoded = constrainedRedecode(ctx, grid, key);
+  return redecoded && { ...redecoded, keyFix: Object.fromEntries(keyFix), added };
 }
 
 export function remap(ctx: EngineContext, run: RecognitionRun) {
@@ -38,10 +48,10 @@ export function matchInk(ctx: EngineContext, run: RecognitionRun) {
 }
 
 export function alignCounts(ctx: EngineContext, run: RecognitionRun) {
-  const { codes, cells, colours, logits } = run.grid;
+  const { codes, colours } = run.grid;
   const legend = declaredKey(run);
   if (!legend || run.route || isForSpecialist(ctx, run)) return null;
   const anchors = anchorColours(codes, colours);
-  const chart = { codes, cells, logits, legend, anchors, printed: run.legend.printed };
+  const chart = { ...run.grid, legend, anchors, printed: run.legend.printed };
   return countAlign(ctx, chart, run.sessions.cell);
 }

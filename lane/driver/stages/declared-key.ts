@@ -1,0 +1,17 @@
+import type { EngineContext } from '../../core/context.ts';
+import type { Legend } from '../../legend/legend.ts';
+import type { RecognitionRun } from '../state.ts';
+
+/** The key that the chart itself declares; null when there is none, or its quantities are the grid's own. */
+export function declaredKey({ legend: { declared, source } }: RecognitionRun): Legend | null {
+  const isCounted = typeof source === 'object' && source?.gridSynth;
+  return isCounted ? null : declared;
+}
+
+/** A specialist's scores and readings aren't the base model's, which the corrections by print are set on. */
+export const isForSpecialist = ({ setting }: EngineContext, { grid }: RecognitionRun): boolean =>
+  grid.routed2 && setting('CDEC_SKIP_ROUTED');
+
+/** What the stage that reads a chart's colour bars tells of them; nothing when there are none. */
+export const colourBars = ({ reports }: RecognitionRun): { endorsed?: ReadonlySet<string> } | undefined =>
+  reports['strip-embed'];
