@@ -72,6 +72,18 @@ test('a full storage is told, and what was typed stays', () => {
   expect(stock()).toEqual(['A1 3', 'B9 56']);
 });
 
+test('a number that was typed and given up is not there when the sheet opens again', () => {
+  const edit = () => {
+    press('#btStock .more');
+    pressText('调整库存');
+    return find<HTMLInputElement>('#btEditQty');
+  };
+  edit().value = '99';
+  back();
+  expect(edit().value).toBe('3');
+  back();
+});
+
 test('a finger that rests on a warehouse opens its menu, one that moves scrolls', async () => {
   const { left, top } = find('.warehouse').getBoundingClientRect();
   await drag([left + 40, top + 20], [left + 20, top + 20]);

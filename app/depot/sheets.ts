@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
-import { byId } from '../shell/dom.ts';
+import { live } from 'lit-html/directives/live.js';
+import { byId, onEnter } from '../shell/dom.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
 
 /** The depot's sheets, lowest first. */
@@ -95,7 +96,7 @@ export function askForText({ title, placeholder, value, confirm }: TextQuestion)
     'btPromptMask',
     html`
       <h2>${title}</h2>
-      <input id="btPromptInput" class="field" placeholder=${placeholder} .value=${value}>
+      <input id="btPromptInput" class="field" placeholder=${placeholder} .value=${live(value)} @keydown=${onEnter(press)}>
       ${sheetButtons('btPromptMask', '确定', press)}`,
   );
   // The phone's keyboard comes up only for a field that is shown already.

@@ -21,6 +21,13 @@ export function onSinglePress(id: string, action: () => unknown): void {
   onPress(id, ({ detail: taps }) => taps < 2 && action());
 }
 
+/** For fields whose sheet has one thing to do: the keyboard's enter key does it, once a word is put together. */
+export const onEnter =
+  (action: () => void) =>
+  ({ key, isComposing }: KeyboardEvent): void => {
+    if (key === 'Enter' && !isComposing) action();
+  };
+
 const SECOND_TAP_MS = 350;
 let lastSinglePress = Number.NEGATIVE_INFINITY;
 

@@ -1,4 +1,4 @@
-import { byId, onPress } from '../../shell/dom.ts';
+import { byId, onEnter, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { authCall, type GatewayReply } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -49,6 +49,7 @@ function setMode(mode: AuthMode): void {
   part('Go').textContent = go;
   part('Switch').textContent = other;
   field('Pwd').hidden = mode === 'code';
+  field('Pwd').autocomplete = mode === 'pwd' ? 'current-password' : 'new-password';
   field('Pwd').placeholder = mode === 'reset' ? '新密码（6-32 位）' : '密码（6-32 位）';
   part('CodeRow').hidden = mode === 'pwd' || !auth.hasSms;
   part('Register').hidden = !isLogin;
@@ -176,6 +177,12 @@ export function startAuth(): void {
   services.zqAuthGoto = openAuth;
   onPress('zqmemAuthClose', closeAuth);
   onPress('zqmemAuthGo', go);
+  for (const name of ['Phone', 'Pwd', 'Code']) {
+    field(name).addEventListener(
+      'keydown',
+      onEnter(() => part('Go').click()),
+    );
+  }
   onPress('zqmemAuthSendCode', sendCode);
   onPress('zqmemAuthSwitch', () => setMode(auth.mode === 'pwd' ? 'code' : 'pwd'));
   onPress('zqmemAuthRegister', () => setMode('register'));

@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import defaultAvatar from '../../look/art/avatar-default.svg';
 import guestAvatar from '../../look/art/avatar-guest.svg';
 import { albumPickAsFile } from '../../shell/album-picker.ts';
@@ -34,7 +35,7 @@ function draw(): void {
       </div>
     </div>
     <p class="soft"><span class="sign">v440：</span>仅从图库选（无拍照/浏览入口）；自动裁剪为正方形并压缩</p>
-    <label class="name">昵称<input class="field" maxlength="12" .value=${draft.nickname} @input=${rename}></label>
+    <label class="name">昵称<input class="field" maxlength="12" .value=${live(draft.nickname)} @input=${rename}></label>
     <button class="btn go" @click=${save}>保存</button>`);
 }
 

@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { loadSavedDrawings, metaOf } from '../../drawings/store.ts';
 import { gridOfPattern } from '../../pattern/shared-grid.ts';
 import { byId, onPress } from '../../shell/dom.ts';
@@ -82,7 +83,7 @@ function card(item: BatchItem) {
           class="field"
           maxlength=${LONGEST_TITLE}
           placeholder="图纸名字（1-20字）"
-          .value=${item.title}
+          .value=${live(item.title)}
           @input=${rename}
         >
         <div class="chips">${themeChips(item.theme, choose)}</div>

@@ -1,4 +1,5 @@
 import { html } from 'lit-html';
+import { live } from 'lit-html/directives/live.js';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer } from '../../shell/layers.ts';
@@ -29,7 +30,7 @@ function openEdit({ id, code, onHand }: StockItem, onChange: () => void): void {
     'btEditMask',
     html`
       <h2>编辑 ${code} 库存</h2>
-      <label class="amount">在手量<input id="btEditQty" class="field num" type="number" inputmode="numeric" .value=${String(onHand)}></label>
+      <label class="amount">在手量<input id="btEditQty" class="field num" type="number" inputmode="numeric" .value=${live(String(onHand))}></label>
       ${sheetButtons('btEditMask', '保存', save)}`,
   );
 }
