@@ -1,4 +1,3 @@
-import { hexToRgb } from '../../lane/colour/lab.ts';
 import { isBright } from '../pattern/colour.ts';
 import { fillDisc, ROUND } from '../pattern/round-bead.ts';
 import { clamp } from '../shell/clamp.ts';
@@ -31,12 +30,6 @@ const MOST_CELLS = 6000;
 const MOST_CELLS_ZOOMING = 1500;
 /** Below this many layout pixels a cell, beads are squares. */
 const SMALLEST_BEAD = 2.5;
-
-/** The lit version of a colour. */
-function vivid(hex: string): string {
-  const channels = hexToRgb(hex).map((value) => Math.round((value - 128) * 1.3 + 128));
-  return `#${channels.map((value) => clamp(value, 0, 255).toString(16).padStart(2, '0')).join('')}`;
-}
 
 /**
  * Where the board's cells lie on the surface, in whole device pixels: they keep their distances while the board moves,
@@ -188,10 +181,9 @@ function drawCells(
 function paintBead(context: Context, hex: string, side: number, style: BeadStyle): void {
   const lit = hex === style.currentHex;
   const dimmed = style.currentHex !== null && !lit;
-  const color = lit ? vivid(hex) : hex;
   context.globalAlpha = dimmed ? DIMMED : 1;
   if (style.squares) {
-    context.fillStyle = color;
+    context.fillStyle = hex;
     context.fillRect(0, 0, side, side);
     return;
   }
@@ -199,9 +191,9 @@ function paintBead(context: Context, hex: string, side: number, style: BeadStyle
   if (rim) fillDisc(context, side, 1, '#ffffff');
   const width = rim ? 0.9 : ROUND.bead;
   // White beads would be lost on the board.
-  const pale = lit && isBright(color, PALE_FROM);
+  const pale = lit && isBright(hex, PALE_FROM);
   if (!dimmed) fillDisc(context, side, width, pale ? PALE_EDGE : EDGE);
-  fillDisc(context, side, dimmed ? width : width - 0.08, color);
+  fillDisc(context, side, dimmed ? width : width - 0.08, hex);
   context.globalAlpha = 1;
   if (dimmed ? style.written.dimmed : style.written.lit) return;
   // Through a dimmed bead the board shows.

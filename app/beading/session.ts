@@ -1,5 +1,5 @@
 import type { BeadingOptions, BeadingProgress, BeadingSession } from '../pattern/beading.ts';
-import { placeOnBoard } from '../pattern/beading.ts';
+import { boardFor, placeOnBoard } from '../pattern/beading.ts';
 import { byCount, countBead } from '../pattern/counts.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { mirrorGeometry, PAD } from './board-geometry.ts';
@@ -25,7 +25,7 @@ export function createSession(pattern: PixelData, { boardSize, anchorPos }: Bead
     cols,
     rows,
     anchorPos: anchorPos ?? 'mid',
-    boardSize: boardSize || Math.max(cols, rows),
+    boardSize: boardSize || boardFor(cols, rows),
   };
 }
 

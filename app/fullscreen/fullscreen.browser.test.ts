@@ -9,7 +9,7 @@ const { services } = await load<typeof import('../shell/services.ts')>('/app/she
 
 /** The state of every element that has one. */
 const traces = () =>
-  [...document.querySelectorAll<HTMLElement>('body, body *:not(li, li *, #keystoneView *, #keystoneReport)')]
+  [...document.querySelectorAll<HTMLElement>('body, body *:not(li, li *, #keystoneView *)')]
     .map(({ tagName, id, className, hidden, style }) =>
       [id || tagName, [...String(className).split(' ')].sort().join(' '), hidden, style.cssText].join('|'),
     )

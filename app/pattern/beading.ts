@@ -58,9 +58,12 @@ export interface BeadingProgress {
 }
 
 export interface BeadingOptions {
-  /** Pegs on a side of the board; without it the pattern's larger side. */
+  /** Pegs on a side of the board; without it the usual one, or the pattern's larger side. */
   boardSize?: number | undefined;
   anchorPos?: AnchorPos | undefined;
-  /** A saved drawing goes on where it was left, and later saves go into it. */
-  resume?: { progress: BeadingProgress | null; ts: string | null };
 }
+
+/** The board that most people have. One that changes with each pattern would ask for a calibration each time. */
+const USUAL_BOARD = 104;
+
+export const boardFor = (cols: number, rows: number): number => Math.max(USUAL_BOARD, cols, rows);

@@ -1,8 +1,11 @@
 import { byId, onPress } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
+import { fetchWithTimeout } from '../shell/http.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { jpegText } from './jpeg.ts';
-import { keystone } from './keystone/keystone.ts';
+import { mapCorners } from './keystone/corners.ts';
+import { keystone, toWindow } from './keystone/keystone.ts';
 import { warpForFrame } from './keystone/warp.ts';
 import { type BoxView, ProjectorBoxProtocol } from './protocol.ts';
 import { readConnection, storeBases } from './records.ts';
@@ -27,18 +30,37 @@ function call(address: string): void {
   fetch(address, { mode: 'no-cors', cache: 'no-store' }).catch(() => {});
 }
 
-/** Sends the canvas that the phone shows, warped as it is shown. Without a box, or with nothing to show, nothing happens. */
-async function sendFrame(): Promise<void> {
-  if (!link.frameUrl) return;
+const FRAME_TIMEOUT_MS = 10_000;
+let underWay = new AbortController();
+
+/**
+ * Sends the canvas that the phone shows, warped as it is shown; a picture still under way is given up for it. Without a
+ * box, or with nothing to show, nothing happens. Null when a newer picture took this one's place.
+ */
+async function sendFrame(): Promise<boolean | null> {
+  underWay.abort();
+  const cancel = new AbortController();
+  underWay = cancel;
   try {
-    const canvas = visibleCanvas();
-    if (!canvas) return;
-    const picture = keystone.corners ? warpForFrame(canvas, keystone.corners) : canvas;
+    const canvas = link.frameUrl && visibleCanvas();
+    if (!canvas) return false;
+    const picture = keystone.corners ? warpForFrame(canvas, mapCorners(keystone.corners, toWindow)) : canvas;
     const body = await jpegText(picture, 0.9);
-    await fetch(ProjectorBoxProtocol.frame(connection()), { method: 'POST', body });
+    const address = ProjectorBoxProtocol.frame(connection());
+    const reply = await fetchWithTimeout(address, FRAME_TIMEOUT_MS, { method: 'POST', body, cancel });
+    return reply.ok;
   } catch (error) {
+    if (underWay !== cancel) return null;
     console.warn('[projector]', error);
+    return false;
   }
+}
+
+/** Sends the picture for someone who has asked for it, and says what became of it. */
+async function project(): Promise<void> {
+  const sent = await sendFrame();
+  if (sent) pulse('projectBtn');
+  else if (sent === false) myToast(link.frameUrl ? '投屏失败：投影未响应' : '未连接投影');
 }
 
 /** The pattern canvas, or the largest other one while a page shows that instead. */
@@ -71,13 +93,8 @@ export function startFrameSender(): void {
   const { notifyUrl, frameUrl } = readConnection();
   Object.assign(link, { notifyUrl, frameUrl });
   services.sendFrame = sendFrame;
-  onPress('auxProjBtn', sendFrame);
-  onPress('projectBtn', () =>
-    afterDrawing(() => {
-      void sendFrame();
-      pulse('projectBtn');
-    }),
-  );
+  // The top bar's button presses this one.
+  onPress('projectBtn', () => afterDrawing(() => void project()));
   onPress('projRotateBtn', () => {
     changeBoxView({ rotate: ((boxView.rotate + 90) % 360) as BoxView['rotate'] });
     pulse('projRotateBtn');

@@ -1,19 +1,15 @@
-/**
- * A request that fails when no reply has begun within `ms`. A reply of any status settles it;
- * reading its body afterwards has no time limit.
- */
+/** A request whose reply, of any status, has to be there within `ms`, its body included. `cancel` gives it up earlier. */
 export async function fetchWithTimeout(
   url: string,
   ms: number,
-  opts: Pick<RequestInit, 'method' | 'body' | 'cache'> = {},
+  {
+    cancel = new AbortController(),
+    ...opts
+  }: Pick<RequestInit, 'method' | 'body' | 'cache'> & { cancel?: AbortController } = {},
 ): Promise<Response> {
-  const cancel = new AbortController();
-  const timer = setTimeout(() => cancel.abort(new Error('timeout')), ms);
-  try {
-    return await fetch(url, { ...opts, signal: cancel.signal });
-  } finally {
-    clearTimeout(timer);
-  }
+  // It goes on when the reply has begun: one that stalls half-way would hold its connection for good.
+  setTimeout(() => cancel.abort(new Error('timeout')), ms);
+  return fetch(url, { ...opts, signal: cancel.signal });
 }
 
 /** Whether a request is answered in time, with a status of success. */

@@ -54,7 +54,7 @@ export interface Services {
   /** Back to the flat picture, as each new picture of a creative mode starts; home corners and pan stay. */
   dropKeystone(): void;
   /** Sends what the canvas shows to the projector. */
-  sendFrame(): void;
+  sendFrame(): unknown;
 
   // Recognition
   /** Makes a pattern of the community library the current one; false when parts of it are missing. */

@@ -37,7 +37,7 @@ function pushNumbers() {
       if (reply.ok) arrived.push(sent);
       return reply.ok;
     },
-    onFirstFrame: shown,
+    onSent: (taken) => taken && shown(),
   });
   return Object.assign(state, push);
 }
@@ -57,7 +57,7 @@ test('a slider dragged for two seconds sends only frames that were the newest at
   expect(Math.min(...gaps)).toBeGreaterThanOrEqual(140);
   expect(page.arrived.length).toBeGreaterThanOrEqual(14);
   expect(page.arrived.at(-1)?.frame).toBe(page.frame);
-  expect(page.shown).toHaveBeenCalledOnce();
+  expect(page.shown).toHaveBeenCalledTimes(page.arrived.length);
 });
 
 test('a box that refuses or falls silent holds nothing up, and is not said to show anything', async () => {
@@ -77,12 +77,24 @@ test('a box that refuses or falls silent holds nothing up, and is not said to sh
   expect(page.shown).toHaveBeenCalledOnce();
 });
 
+test('a frame that got lost is sent again, as it is by then', async () => {
+  const page = pushNumbers();
+  nearby.box.settings.refusing = true;
+  page.pushFrame(true);
+  await wait(5000);
+  expect(nearby.box.requests.length).toBeLessThan(4); // calmly
+  nearby.box.settings.refusing = false;
+  page.frame = 1;
+  await wait(2000);
+  expect(page.arrived.map(({ frame }) => frame)).toEqual([1]);
+});
+
 test('the clearing frame arrives after the one on its way, unless a newer frame has been chosen meanwhile', async () => {
   nearby.box.settings.delayMs = 100;
   const page = pushNumbers();
   const clear = (frame: number) => {
     page.frame = frame;
-    return page.pushSolid();
+    return page.pushLast(true);
   };
   page.pushFrame(true);
   page.frame = 1;

@@ -12,8 +12,9 @@ import {
   writeSavedBoards,
 } from '../records.ts';
 import { chip } from './fields.ts';
-import { changed, projected, S, sendControl } from './projection.ts';
-import { boardDims, type CalibrationState, calibPointIdx, clampPan, type Direction, STEPS } from './state.ts';
+import { keepOnBoard } from './pan.ts';
+import { changed, S, sendControl } from './projection.ts';
+import { boardDims, type CalibrationState, calibPointIdx, type Direction, STEPS } from './state.ts';
 
 const SQUARE_BOARDS = [52, 78, 104, 120];
 const PATTERN_COLORS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];
@@ -30,7 +31,7 @@ function adjust(change: Partial<CalibrationState>): void {
 
 function onBoardChanged(change: Partial<CalibrationState>): void {
   Object.assign(S.calib, change);
-  Object.assign(S, clampPan(S, boardDims(S.calib), projected));
+  keepOnBoard();
   changed('soon');
 }
 
@@ -48,12 +49,12 @@ function saveCurrentBoard(): void {
   myToast(`已保存版型 ${cols}×${rows}`);
 }
 
-/** Scale and stretch are the box's work: the frame stays as it is, the box is told. */
+/** Scale and stretch are the box's work. */
 function setBoxSize(change: { scale: number } | { aspectX: number }): void {
   Object.assign(S.calib, change);
   if ('aspectX' in change) writeAspectX(change.aspectX);
   persistProjCalib();
-  changed('same');
+  changed('soon'); // the legend is drawn against the box's scale
   sendControl();
 }
 
@@ -63,6 +64,18 @@ function calibSquare(): void {
   persistProjCalib();
   sendControl();
   changed('now');
+}
+
+/** After the box has forgotten how it was to turn, scale and stretch the picture, the page does the same. */
+export function resetPicture(): void {
+  Object.assign(S.rs, { rotate: 0, mirror: false });
+  S.calib.aspectX = 100;
+  writeAspectX(100);
+  calibSquare();
+}
+
+function restore(): void {
+  calibSquare();
   myToast('已恢复未调状态');
 }
 
@@ -102,7 +115,7 @@ export function calibrationPanel(finish: () => void): TemplateResult {
 
       <h3 class="section">2. 把投影框缩到和豆板一样大</h3>
       ${boxSize('缩小 −', '放大 ＋', calib.scale, (by) => setBoxSize({ scale: clamp(calib.scale + by, 20, 300) }))}
-      <button class="btn" @click=${calibSquare}>一键恢复未调状态</button>
+      <button class="btn" @click=${restore}>一键恢复未调状态</button>
 
       <h3 class="section">投影格子被拉宽？调横向比例直到方正</h3>
       ${boxSize('压窄 −', '拉宽 ＋', calib.aspectX, (by) => setBoxSize({ aspectX: clamp(calib.aspectX + by, 40, 150) }))}

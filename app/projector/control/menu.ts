@@ -1,16 +1,17 @@
 import { html, type TemplateResult } from 'lit-html';
 import { myToast } from '../../shell/feedback.ts';
 import { ProjectorBoxProtocol } from '../protocol.ts';
-import { ask, CONN, changed, projectBlack, S } from './projection.ts';
+import { resetPicture } from './calibration.ts';
+import { ask, CONN, changed, project, S } from './projection.ts';
 
 function hide(): void {
   S.showMenu = false;
   changed('same');
 }
 
-function onReProject(): void {
-  changed('now');
-  myToast('已重新投影');
+async function onReProject(): Promise<void> {
+  const sent = await project('frame');
+  if (sent !== null) myToast(sent ? '已重新投影' : '重新投影失败：投影未响应');
 }
 
 function showTips(): void {
@@ -19,12 +20,13 @@ function showTips(): void {
 }
 
 async function onClearScreen(): Promise<void> {
-  const cleared = await projectBlack();
+  const cleared = await project('black');
   if (cleared !== null) myToast(cleared ? '已清屏，投影回待机' : '清屏失败：投影未响应');
 }
 
 async function onResetProjector(): Promise<void> {
   const done = await ask(ProjectorBoxProtocol.reset(CONN));
+  if (done) resetPicture();
   myToast(done ? '投影已重置：旋转/缩放/平移/梯形校正全部归零' : '重置失败：投影未响应');
 }
 
@@ -38,7 +40,7 @@ export function menu(onDisconnect: () => void): TemplateResult {
   };
   const withBox = (action: () => unknown) => () => (CONN.frameUrl ? action() : myToast('未连接投影'));
   return html`
-    <div class="mask menu open" @click=${hide}>
+    <div class="mask menu active" @click=${hide}>
       <div class="list">
         ${item('重新投影', withBox(onReProject))}
         ${item('投影提示文字', showTips)}

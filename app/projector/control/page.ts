@@ -20,6 +20,8 @@ import { tipsLayer } from './tips.ts';
 const CLOSES_AFTER_DISCONNECT_MS = 700;
 
 const probe = createConnProbe(CONN, (connected) => {
+  if (connected) sendControl();
+  if (connected === S.connected) return; // a frame was quicker
   S.connected = connected;
   // A box that is back shows its last picture, or after a restart none: it may have missed a colour.
   changed(connected ? 'now' : 'same');
@@ -39,6 +41,7 @@ export function openProjectorControlPage(): void {
   if (S.connected) probe.startConnectionProbe();
   else probe.stopConnectionProbe();
   openLayer('pcPage');
+  sendControl();
   changed('now');
   remote.startWatchdog();
 }
@@ -159,7 +162,7 @@ function panelSheet(panel: Panel): TemplateResult {
     pan: panPanel,
   };
   return html`
-    <div class="mask panel open" @click=${(event: Event) => event.target === event.currentTarget && closePanel()}>
+    <div class="mask panel active" @click=${(event: Event) => event.target === event.currentTarget && closePanel()}>
       <section class="sheet ${panel}">${panels[panel]()}</section>
     </div>`;
 }

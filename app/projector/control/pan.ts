@@ -1,15 +1,30 @@
 import { html, type TemplateResult } from 'lit-html';
+import { clamp } from '../../shell/clamp.ts';
+import { panTo, turnedBox } from '../frame/placement.ts';
 import { changed, projected, S } from './projection.ts';
-import { boardDims, clampPan, type Direction } from './state.ts';
+import { boardDims, type Direction } from './state.ts';
 
 const LONG_PRESS_MS = 350;
 const REPEAT_MS = 140;
 let waiting: ReturnType<typeof setTimeout> | undefined;
 let repeating: ReturnType<typeof setInterval> | undefined;
 
-function panTo(panX: number, panY: number): void {
-  Object.assign(S, clampPan({ panX, panY }, boardDims(S.calib), projected));
+/** Lays the pattern's top left corner over a peg, or the nearest one where the pattern still touches the board. */
+function place(left: number, top: number): void {
+  const { cols, rows } = boardDims(S.calib);
+  const { width, height } = turnedBox(S, projected);
+  Object.assign(S, panTo(clamp(left, -width, cols), clamp(top, -height, rows), S, projected));
+}
+
+function moveTo(left: number, top: number): void {
+  place(left, top);
   changed('soon');
+}
+
+/** After the board has become smaller. */
+export function keepOnBoard(): void {
+  const { left, top } = turnedBox(S, projected);
+  place(left, top);
 }
 
 const UNIT: Record<Direction, [right: number, down: number]> = {
@@ -21,18 +36,21 @@ const UNIT: Record<Direction, [right: number, down: number]> = {
 
 function panBy(direction: Direction): void {
   const [right, down] = UNIT[direction];
-  panTo(S.panX + right, S.panY + down);
+  const { left, top } = turnedBox(S, projected);
+  moveTo(left + right, top + down);
 }
 
 /** Lays the pattern against the board's edges: 0 is the left or top one, 1 the right or bottom one. */
 function panCorner(right: 0 | 1, bottom: 0 | 1): void {
   const { cols, rows } = boardDims(S.calib);
-  panTo(right * (cols - projected.cols), bottom * (rows - projected.rows));
+  const { width, height } = turnedBox(S, projected);
+  moveTo(right * (cols - width), bottom * (rows - height));
 }
 
 function panCenter(): void {
   const { cols, rows } = boardDims(S.calib);
-  panTo(Math.round((cols - projected.cols) / 2), Math.round((rows - projected.rows) / 2));
+  const { width, height } = turnedBox(S, projected);
+  moveTo(Math.round((cols - width) / 2), Math.round((rows - height) / 2));
 }
 
 function startPanRepeat(direction: Direction): void {

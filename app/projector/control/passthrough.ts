@@ -62,7 +62,7 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
     try {
       const reply = await fetchWithTimeout(ProjectorBoxProtocol.keys(connection), KEYS_TIMEOUT_MS, {
         cache: 'no-store', // else a browser holds each poll back until the one before it is answered
-      }).finally(() => unanswered--);
+      });
       const keys = keysOf(await reply.json());
       if (passthroughState !== 'on') return; // the page was closed meanwhile
       const silence = Date.now() - heardAt;
@@ -71,6 +71,8 @@ export function createPassthrough({ connection, inCalibration, onKey }: RemoteUs
       for (const key of keys) onKey(key);
     } catch {
       // The next poll is already on its way.
+    } finally {
+      unanswered--;
     }
   }
 

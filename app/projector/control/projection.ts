@@ -24,6 +24,8 @@ export let projected: ProjectedPattern;
 export const CONN: ProjectorConnection & { ip: string } = { notifyUrl: '', frameUrl: '', token: '', ip: '' };
 
 let frame: CanvasRenderingContext2D;
+/** Whether the table shows what was sent last. */
+let isShown = false;
 let push: ReturnType<typeof createFramePush> | undefined;
 let updateAllUI: () => void;
 
@@ -40,6 +42,8 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
   canvas.height = FRAME_H;
   frame = canvas.getContext('2d') as CanvasRenderingContext2D;
   push?.clearPending();
+  isShown = false;
+  refusals = 0;
   push = createFramePush({
     isOpen: () => CONN.frameUrl !== '',
     encode: (solid) => {
@@ -51,8 +55,23 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
       fetchWithTimeout(ProjectorBoxProtocol.frame(CONN), FRAME_TIMEOUT_MS, { method: 'POST', body }).then(
         ({ ok }) => ok,
       ),
-    onFirstFrame: () => myToast('已投影'),
+    onSent,
   });
+}
+
+/** A single frame may be lost on its way. */
+const REFUSALS_FOR_LOST = 3;
+let refusals = 0;
+
+function onSent(taken: boolean): void {
+  const wasShown = isShown;
+  isShown = taken;
+  refusals = taken ? 0 : refusals + 1;
+  if (taken && !wasShown) myToast('已投影');
+  if (taken === S.connected || (!taken && refusals < REFUSALS_FOR_LOST)) return;
+  S.connected = taken;
+  if (!taken) myToast('投影没有接收画面：请检查电源与 Wi-Fi，或在右上角断开后重新扫码');
+  changed('same');
 }
 
 /**
@@ -70,15 +89,16 @@ function renderAndPush(force: boolean): void {
   push?.pushFrame(force);
 }
 
-/** Darkens the whole frame. Answers like the push of a solid frame. */
-export const projectBlack = (): Promise<boolean | null> => push?.pushSolid() ?? Promise.resolve(null);
+/** Sends the frame once more, or darkens it wholly. Whether the box has taken it; null when a newer one took its place. */
+export const project = async (what: 'frame' | 'black'): Promise<boolean | null> =>
+  (await push?.pushLast(what === 'black')) ?? null;
 
 function clearFrame(): void {
   frame.fillStyle = '#000000';
   frame.fillRect(0, 0, FRAME_W, FRAME_H);
 }
 
-/** Tells the box its share of the settings: scale, stretch and brightness. */
+/** Tells the box its share of the settings: scale, stretch and brightness. It may have others from an earlier time. */
 export function sendControl(): void {
   if (CONN.frameUrl) void ask(ProjectorBoxProtocol.pageSettings(CONN, S.calib, S.brightness));
 }

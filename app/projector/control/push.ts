@@ -1,5 +1,7 @@
 const SPACING_MS = 80;
 const NEXT_PUSH_MS = 40;
+/** The table must not keep an old colour, yet a box in trouble needs its rest. */
+const SEND_AGAIN_MS = 2000;
 
 interface PushRoad {
   /** Whether there is a box to send to; without one nothing is sent and nothing waits. */
@@ -8,20 +10,20 @@ interface PushRoad {
   encode(solid: boolean): Promise<string>;
   /** Whether the box has taken the frame. Rejects when it gives no answer. */
   post(frame: string): Promise<boolean>;
-  /** The box has shown the first frame. */
-  onFirstFrame(): void;
+  /** Whether the box has taken the frame that was just sent. */
+  onSent(taken: boolean): void;
 }
 
 /**
  * Sends frames one at a time. The box takes a while to decode each, so changes that come meanwhile are not queued:
  * one push waits, and takes the newest frame when its turn comes.
  */
-export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad) {
+export function createFramePush({ isOpen, encode, post, onSent }: PushRoad) {
   let isPushing = false;
   let isPushPending = false;
   let pushTimer: ReturnType<typeof setTimeout> | undefined;
   let lastPushTime = Number.NEGATIVE_INFINITY;
-  let hasPushed = false;
+  let sendAgain: ReturnType<typeof setTimeout> | undefined;
   let flight: Promise<boolean> = Promise.resolve(true);
 
   function pushFrame(force: boolean): void {
@@ -37,21 +39,17 @@ export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad
 
   async function sendNow(solid: boolean): Promise<boolean> {
     isPushing = true;
+    clearTimeout(sendAgain);
     lastPushTime = performance.now();
-    try {
-      const taken = await post(await encode(solid));
-      if (taken && !hasPushed) {
-        hasPushed = true;
-        onFirstFrame();
-      }
-      return taken;
-    } catch (error) {
+    const taken = await post(await encode(solid)).catch((error) => {
       console.warn('[projector] 推帧失败', error);
       return false;
-    } finally {
-      isPushing = false;
-      scheduleNextPush();
-    }
+    });
+    isPushing = false;
+    if (!taken && !solid) sendAgain = setTimeout(() => pushFrame(false), SEND_AGAIN_MS);
+    scheduleNextPush();
+    onSent(taken);
+    return taken;
   }
 
   function scheduleNextPush(): void {
@@ -66,21 +64,22 @@ export function createFramePush({ isOpen, encode, post, onFirstFrame }: PushRoad
   /** Forgets the push that waits, for a newer one that won't. */
   function clearPending(): void {
     isPushPending = false;
+    clearTimeout(sendAgain);
     clearTimeout(pushTimer);
     pushTimer = undefined;
   }
 
   /**
-   * Sends a frame that clears the table, after the one on its way so that it is the last to arrive.
-   * Null when a newer frame has taken its place meanwhile.
+   * Sends the frame as it is now, or a solid one that clears the table, after the one on its way so that it is the last
+   * to arrive. Null when a newer frame has taken its place meanwhile.
    */
-  async function pushSolid(): Promise<boolean | null> {
+  async function pushLast(solid: boolean): Promise<boolean | null> {
     clearPending();
     while (isPushing) await flight;
     if (isPushPending || !isOpen()) return null;
-    flight = sendNow(true);
+    flight = sendNow(solid);
     return flight;
   }
 
-  return { pushFrame, clearPending, pushSolid };
+  return { pushFrame, clearPending, pushLast };
 }

@@ -1,6 +1,5 @@
 import { type BeadingSession, placeOnBoard } from '../../pattern/beading.ts';
 import { beadTotal } from '../../pattern/counts.ts';
-import { clamp } from '../../shell/clamp.ts';
 import type { BoardSize, ProjectorCalibration } from '../records.ts';
 
 /** A colour of the pattern, as a step of the beading. */
@@ -193,13 +192,4 @@ export function sortColors(list: readonly ColorStep[], mode: SortMode): ColorSte
     if (mode === 'code') return one.code.localeCompare(other.code);
     return mode === 'total-asc' ? one.count - other.count : other.count - one.count;
   });
-}
-
-/** The nearest pan that leaves the pattern at least touching the board. */
-export function clampPan(
-  { panX, panY }: { panX: number; panY: number },
-  board: BoardSize,
-  pattern: { cols: number; rows: number },
-) {
-  return { panX: clamp(panX, -pattern.cols, board.cols), panY: clamp(panY, -pattern.rows, board.rows) };
 }

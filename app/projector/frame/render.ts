@@ -17,8 +17,8 @@ export function renderFrame(
   const { calib, rs } = page;
   const calibrating = inCalibration(page);
   const cScale = Math.max(0.2, calib.scale / 100);
-  // Neither the legend's size nor the calibration panel may move the board, so its room is always the same.
-  const board = calibratedBoard(boardGeometry(calib, rs.legendOn ? Math.round(LEGEND_W / cScale) : 0), calib);
+  // Neither the legend nor the calibration panel may move the light, so there is always room for the legend.
+  const board = calibratedBoard(boardGeometry(calib, Math.round(LEGEND_W / cScale)), calib);
 
   ctx.fillStyle = '#000000'; // no light beside the board
   ctx.fillRect(0, 0, FRAME_W, FRAME_H);

@@ -1,13 +1,16 @@
 import { setBodyState } from '../../shell/body-state.ts';
+import { clamp } from '../../shell/clamp.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { type Corners, cornersOf } from '../../shell/homography.ts';
 import { services } from '../../shell/services.ts';
 import { clampKeystoneCorner, mapCorners } from './corners.ts';
 import {
+  fromWindow,
   keystone,
   renderKeystoneWarp,
   storeHome,
   storeKeystone,
+  toWindow,
   updateKeystoneBtnState,
 } from './keystone.ts';
 
@@ -21,6 +24,7 @@ function enterKeystoneCalibration(): void {
   // The corners of a picture that was zoomed may lie outside the window, where no finger reaches them.
   services.fitCanvasToScreen?.();
   if (!savedCorners || !keystone.home) {
+    keystone.view = { width: innerWidth, height: innerHeight };
     keystone.home = shownCorners();
     storeHome();
   }
@@ -31,21 +35,25 @@ function enterKeystoneCalibration(): void {
 
 function shownCorners(): Corners {
   const box = byId('pixelCanvas', HTMLCanvasElement).getBoundingClientRect();
-  return mapCorners(cornersOf(box), ({ x, y }) => ({ x: x / innerWidth, y: y / innerHeight }));
+  return mapCorners(cornersOf(box), fromWindow);
 }
 
 /** Takes the corners over and shows the picture, the handles and the lines between them there. */
 function setCorners(corners: Corners): void {
   keystone.corners = corners;
   renderKeystoneWarp();
-  const percent = (fraction: number) => `${fraction * 100}%`;
-  corners.forEach((corner, at) => {
-    const next = corners[(at + 1) % 4];
+  // However far the picture reaches, a finger must find its corners.
+  const places = corners.map(toWindow).map(({ x, y }) => ({
+    x: clamp(x, 0, innerWidth),
+    y: clamp(y, 0, innerHeight),
+  }));
+  places.forEach((place, at) => {
+    const next = places[(at + 1) % 4];
     const handle = byId(`kh${at}`, HTMLElement);
-    Object.assign(handle.style, { left: percent(corner.x), top: percent(corner.y) });
-    const ends = { x1: corner.x, y1: corner.y, x2: next.x, y2: next.y };
-    for (const [end, place] of Object.entries(ends)) {
-      document.getElementById(`kl${at}`)?.setAttribute(end, percent(place));
+    Object.assign(handle.style, { left: `${place.x}px`, top: `${place.y}px` });
+    const ends = { x1: place.x, y1: place.y, x2: next.x, y2: next.y };
+    for (const [end, value] of Object.entries(ends)) {
+      document.getElementById(`kl${at}`)?.setAttribute(end, String(value));
     }
   });
 }
@@ -80,7 +88,7 @@ function bindHandle(at: number): void {
   handle.addEventListener('pointermove', (event) => {
     const { corners, home } = keystone;
     if (!corners || !home || !handle.hasPointerCapture(event.pointerId)) return;
-    const finger = { x: event.clientX / innerWidth, y: event.clientY / innerHeight };
+    const finger = fromWindow({ x: event.clientX, y: event.clientY });
     setCorners(corners.with(at, clampKeystoneCorner(finger, at, home)) as Corners);
   });
 }

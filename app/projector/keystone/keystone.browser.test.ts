@@ -38,14 +38,17 @@ test('the box shows the picture on the corners that the user has dragged', async
   press('#projectBtn');
   await eventually(async () => expect((await (await fetch(box)).json()).frames).toBe(frames + 1));
   const frame = await createImageBitmap(await (await fetch(`${box}/frame`)).blob());
-  expect([frame.width, frame.height]).toEqual([Math.round(shown.width), Math.round(shown.height)]);
+  const scale = find<HTMLCanvasElement>('#pixelCanvas').width / shown.width;
+  expect([frame.width, frame.height]).toEqual(
+    [shown.width, shown.height].map((side) => Math.round(side * scale)),
+  );
 
   const context = new OffscreenCanvas(frame.width, frame.height).getContext('2d');
   context?.drawImage(frame, 0, 0);
   const colourAt = (right: number, down: number) =>
     [...(context?.getImageData(right, down, 1, 1).data ?? [])].slice(0, 3).map((value) => value > 128);
   expect(colourAt(5, 5)).toEqual([false, false, false]); // outside the picture
-  expect(colourAt(48, 30)).toEqual([true, false, false]);
+  expect(colourAt(48 * scale, 30 * scale)).toEqual([true, false, false]);
   expect(colourAt(10, frame.height - 10)).toEqual([true, true, true]);
   expect(colourAt(frame.width - 10, frame.height - 10)).toEqual([false, false, true]);
 });

@@ -12,14 +12,13 @@ export function warpStyle([a, b, c, d, e, f, g, h]: Homography): string {
   return `matrix3d(${[a, d, 0, g, b, e, 0, h, 0, 0, 1, 0, c, f, 0, 1].join()})`;
 }
 
-/** The canvas as the window shows it on its corners, cut to the box around them. */
+/** The canvas as the window shows it on its corners, cut to the box around them, and as large as the flat picture. */
 export function warpForFrame(canvas: HTMLCanvasElement, corners: Corners): HTMLCanvasElement {
   const left = Math.min(...corners.map(({ x }) => x));
   const top = Math.min(...corners.map(({ y }) => y));
-  const onFrame = mapCorners(corners, ({ x, y }) => ({
-    x: (x - left) * innerWidth,
-    y: (y - top) * innerHeight,
-  }));
+  const longest = Math.max(...corners.flatMap(({ x, y }) => [x - left, y - top]));
+  const scale = Math.max(canvas.width, canvas.height) / longest;
+  const onFrame = mapCorners(corners, ({ x, y }) => ({ x: (x - left) * scale, y: (y - top) * scale }));
   const width = Math.round(Math.max(...onFrame.map(({ x }) => x)));
   const height = Math.round(Math.max(...onFrame.map(({ y }) => y)));
   return applyWarpToCanvas(canvas, width, height, onFrame);
