@@ -5,6 +5,7 @@ import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
 import type { ModelSession } from './core/sessions.ts';
+import { recognizeLegendOnly } from './driver/legend-only.ts';
 import { recognize, recognizeOpenly } from './driver/run.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
@@ -16,7 +17,9 @@ import { axisE } from './lattice/peaks.ts';
 import { projection, resampleZ } from './lattice/profiles.ts';
 import { pitchPhaseVote } from './lattice/vote-chain.ts';
 import { legendCodeCell } from './legend/code-cell.ts';
+import { latticeLegendBand } from './legend/legend-band.ts';
 import { renderCell } from './legend/render-cell.ts';
+import { scanLegend } from './legend/scan/scan.ts';
 import { segments } from './math/numeric.ts';
 
 type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
@@ -87,6 +90,7 @@ export function createEngine(host: EngineHost) {
   return {
     recognize: bind(recognize),
     recognizeOpenly: bind(recognizeOpenly),
+    recognizeLegendOnly: bind(recognizeLegendOnly),
     getSessions: bind(getSessions),
     getSessionsLite: bind(getSessionsLite),
     ppStat: () => ctx.models.ppStat,
@@ -103,6 +107,8 @@ export function createEngine(host: EngineHost) {
     cropCells: cropCellsInRow,
     recognizeCells: bind(recognizeCellsInRow),
     trimLegend: bind(trimLegend),
+    latticeLegendBand: bind(latticeLegendBand),
+    scanLegend: bind(scanLegend),
     legendCodeCell: bind(legendCodeCell),
     renderCell,
     badgeCodeCell: bind(badgeCodeCell),

@@ -4,6 +4,7 @@ import { nodeHost } from './node/host.ts';
 /** The engine as a server's process uses it. How a picture becomes a chart stands in `driver/run.ts`, stage by stage. */
 export const {
   recognize,
+  recognizeLegendOnly,
   getSessions,
   getSessionsLite,
   ppStat,
@@ -20,6 +21,8 @@ export const {
   cropCells,
   recognizeCells,
   trimLegend,
+  latticeLegendBand,
+  scanLegend,
   legendCodeCell,
   renderCell,
   badgeCodeCell,

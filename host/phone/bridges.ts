@@ -4,7 +4,7 @@
  */
 import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
 import { pickFromAlbum } from './album-picker.ts';
-import { readChart } from './chart-reader.ts';
+import { readChart, readLegend } from './chart-reader.ts';
 import { scanCode } from './code-scanner.ts';
 
 const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
@@ -80,6 +80,8 @@ const bridges: NativeBridges = {
       void readChart(uri, (event) => answer(progress, event)).then((answered) => answer(result, answered)),
     uploadAndRecognizeAdj: (uri, lattice, result) =>
       void readChart(uri, () => {}, lattice).then((answered) => answer(result, answered)),
+    uploadAndRecognizeLegend: (uri, lattice, box, _keepForTraining, result) =>
+      void readLegend(uri, lattice, box).then((answered) => answer(result, answered)),
     getClipboardText: (reply) => void callLater(reply, 'getClipboardText'),
     httpGetText: (url, reply) => void callLater(reply, 'httpGetText', url),
     downloadImage: (url, reply) => void callLater(reply, 'downloadImage', url),

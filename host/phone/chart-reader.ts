@@ -33,6 +33,19 @@ export async function readChart(
   }
 }
 
+/** Reads only the legend in a box that a person drew; both texts are JSON. Never rejects. */
+export async function readLegend(uri: string, lattice: string, box: string): Promise<object> {
+  try {
+    const picture = await readable(await (await fetch(uri)).blob());
+    const wish = new URLSearchParams({ lattice, box });
+    const reply = await fetch(`/api/recognise-legend?${wish}`, { method: 'POST', body: picture });
+    return await reply.json();
+  } catch (error) {
+    console.warn('[recognise]', error);
+    return { ok: false, reason: '识别服务连接失败' };
+  }
+}
+
 /** The engine knows JPEG and plain PNG only, while albums hold WebP, palettes and clear grounds: those go as they look. */
 async function readable(picture: Blob): Promise<Blob> {
   const shown = picture.type === 'image/jpeg' ? null : await createImageBitmap(picture).catch(() => null);

@@ -3,6 +3,8 @@ import * as v from 'valibot';
 import { expect, test } from 'vitest';
 import { RecognitionResult } from '../../app/recognition/answer.ts';
 import { routeOf } from '../../app/recognition/route.ts';
+import { legendCharts } from '../../training/charts/legend-charts.ts';
+import { canvasOf } from '../../training/charts/pixels.ts';
 import { recognise, recognition } from './recognition.ts';
 
 const CHART = readFileSync(new URL('../../lane/driver/heart.png', import.meta.url));
@@ -32,4 +34,20 @@ test('whoever asks hears how far the engine is', async () => {
   const stages = new Set<string>();
   await recognise(CHART, { onProgress: ({ stage }) => stages.add(stage) });
   expect([...stages]).toEqual(['prep', 'lane:locate', 'read']);
+});
+
+test('a legend in a box that a person drew is read by itself', async () => {
+  const [chart] = legendCharts('wide', 'clean', 1);
+  const { lattice, legend } = chart.truth;
+  const { originX: offX, originY: offY, pitchX: cell, cols, rows } = lattice;
+  const box = { y0: Math.min(...legend.map((entry) => entry.box.y)) - 9, y1: chart.picture.h };
+  const wish = new URLSearchParams({
+    lattice: JSON.stringify({ cell, offX, offY, cols, rows }),
+    box: JSON.stringify(box),
+  });
+  const body = new Uint8Array(canvasOf(chart.picture).encodeSync('png'));
+  const response = await recognition.request(`/recognise-legend?${wish}`, { method: 'POST', body });
+  const answer = await response.json();
+  expect(answer).toMatchObject({ ok: true, route: 'legendOnly' });
+  expect(answer.legend).toEqual(Object.fromEntries(legend.map(({ code, count }) => [code, count])));
 });

@@ -4,6 +4,7 @@ import { Hono } from 'hono';
 import { HTTPException } from 'hono/http-exception';
 import { stream } from 'hono/streaming';
 import type { RecognitionProgress } from '../../lane/core/host.ts';
+import type { FittedLattice, LegendBox } from '../../lane/driver/legend-only.ts';
 import type { GridGeometry } from '../../lane/image/types.ts';
 import { type Answer, failure } from './verdict.ts';
 
@@ -11,6 +12,13 @@ export interface Job {
   file: Uint8Array;
   /** The lattice that a person confirmed, in the picture's own pixels. */
   geometry?: GridGeometry | undefined;
+  /** Only the legend in this box is wanted, of a chart with this lattice. */
+  legend?: LegendWish | undefined;
+}
+
+export interface LegendWish {
+  lattice: FittedLattice;
+  box: LegendBox;
 }
 
 /** To the engine's process: a chart, or that nobody waits for the last one any more. */
@@ -27,16 +35,17 @@ interface Asker {
   /** Whoever asks may leave; their chart then holds up nobody. */
   gone?: AbortSignal;
   geometry?: GridGeometry | undefined;
+  legend?: LegendWish | undefined;
 }
 
 /** Reads a chart in a process of its own, so that the pages stay live meanwhile. One at a time; others wait their turn. */
 export function recognise(
   file: Uint8Array,
-  { onProgress = () => {}, gone, geometry }: Asker = {},
+  { onProgress = () => {}, gone, geometry, legend }: Asker = {},
 ): Promise<Answer> {
   const turn = lastTurn.then(() => {
     gone?.throwIfAborted();
-    return run({ file, geometry }, onProgress, gone);
+    return run({ file, geometry, legend }, onProgress, gone);
   });
   lastTurn = turn.catch(() => {});
   return turn;
@@ -93,30 +102,42 @@ const start = (): ChildProcess =>
     serialization: 'advanced',
   });
 
-function latticeFrom(text: string | undefined): GridGeometry | undefined {
+function jsonFrom<Wanted>(name: string, text: string | undefined): Wanted | undefined {
   try {
     return text ? JSON.parse(text) : undefined;
   } catch {
-    throw new HTTPException(400, { message: 'lattice is no JSON' });
+    throw new HTTPException(400, { message: `${name} is no JSON` });
   }
 }
+
+const stopped = (gone: AbortSignal) => (error: unknown) => {
+  if (!gone.aborted) console.error('[recognise]', error);
+  return failure('识别引擎意外停止，请重试');
+};
 
 /**
  * `curl --data-binary @chart.png http://localhost:5173/api/recognise` answers the reading as JSON. With `?progress`
  * the answer is a line of its own, after a line for each step on the way; `?lattice=JSON` is one that a person confirmed.
+ * `/api/recognise-legend?lattice=JSON&box=JSON` reads only the legend that a person framed.
  */
-export const recognition = new Hono().post('/recognise', async (context) => {
-  const file = new Uint8Array(await context.req.arrayBuffer());
-  const gone = context.req.raw.signal;
-  const geometry = latticeFrom(context.req.query('lattice'));
-  const answer = (onProgress?: (event: RecognitionProgress) => void) =>
-    recognise(file, { gone, geometry, ...(onProgress && { onProgress }) }).catch((error) => {
-      if (!gone.aborted) console.error('[recognise]', error);
-      return failure('识别引擎意外停止，请重试');
+export const recognition = new Hono()
+  .post('/recognise', async (context) => {
+    const file = new Uint8Array(await context.req.arrayBuffer());
+    const gone = context.req.raw.signal;
+    const geometry = jsonFrom<GridGeometry>('lattice', context.req.query('lattice'));
+    const answer = (onProgress?: (event: RecognitionProgress) => void) =>
+      recognise(file, { gone, geometry, ...(onProgress && { onProgress }) }).catch(stopped(gone));
+    if (context.req.query('progress') === undefined) return context.json(await answer());
+    return stream(context, async (lines) => {
+      const write = (report: Report) => lines.write(`${JSON.stringify(report)}\n`);
+      await write({ answer: await answer((progress) => void write({ progress })) });
     });
-  if (context.req.query('progress') === undefined) return context.json(await answer());
-  return stream(context, async (lines) => {
-    const write = (report: Report) => lines.write(`${JSON.stringify(report)}\n`);
-    await write({ answer: await answer((progress) => void write({ progress })) });
+  })
+  .post('/recognise-legend', async (context) => {
+    const lattice = jsonFrom<FittedLattice>('lattice', context.req.query('lattice'));
+    const box = jsonFrom<LegendBox>('box', context.req.query('box'));
+    if (!lattice || !box) return context.json(failure('missing_geom_or_legendBox'));
+    const file = new Uint8Array(await context.req.arrayBuffer());
+    const gone = context.req.raw.signal;
+    return context.json(await recognise(file, { gone, legend: { lattice, box } }).catch(stopped(gone)));
   });
-});

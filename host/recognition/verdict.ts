@@ -5,6 +5,7 @@ import type { CellCodes } from '../../lane/cells/read.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
 import { colourDistance } from '../../lane/colour/lab.ts';
 import { MARD } from '../../lane/colour/mard.ts';
+import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 
@@ -28,7 +29,9 @@ interface Failure {
   message?: string;
 }
 
-export type Answer = (Failure | RecognitionResult | (RecognitionResult & Verdict)) & { ver: string };
+export type Answer = (Failure | RecognitionResult | (RecognitionResult & Verdict) | LegendOnlyResult) & {
+  ver: string;
+};
 
 const VERSION = '1';
 /** A code that leads the next best by less is a guess. */
@@ -50,6 +53,8 @@ export const failure = (reason: string, error?: unknown): Answer => ({
   ...(error instanceof Error && { message: error.message }),
   ver: VERSION,
 });
+
+export const stamped = (legend: LegendOnlyResult): Answer => ({ ...legend, ver: VERSION });
 
 /** Tells a reading that can be trusted from one that can't: a guessed grid is worse than none. */
 export function judge({ answer, run }: { answer: RecognitionResult; run: RecognitionRun }): Answer {

@@ -19,10 +19,10 @@ test('a stage can have part of the picture read again, and another run take over
     },
     async again(_, run, rerun) {
       const { marks, grid } = run;
-      if (marks.wholeLegend) return;
+      if (marks.keepsOrigin) return;
       const part = { ...grid.loc, originX: 106, originY: 104, cols: 4, rows: 2 };
       const { answer } = marks.keepsOrigin
-        ? await rerun(null, { grid, wholeLegend: true })
+        ? await rerun(null, { grid, keepsOrigin: true })
         : await rerun(part, { keepsOrigin: true });
       run.answer = answer;
     },

@@ -19,6 +19,7 @@ import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
 import { legendRead } from './stages/legend-read.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
+import type { RunPicture } from './state.ts';
 
 type Stages = Readonly<Record<string, Stage>>;
 
@@ -63,13 +64,21 @@ export async function recognizeOpenly(
   stages: Stages = { ...READING, ...CORRECTIONS },
 ): Promise<Reading> {
   const t0 = engine.host.now();
+  return readPicture(engine, stages, { ...(await openPicture(engine, imgBuf, geomOverride)), marks: {}, t0 });
+}
+
+/** An uploaded picture, set upright, and a lattice of its pixels where that lies then. */
+export async function openPicture(
+  engine: EngineContext,
+  imgBuf: Uint8Array,
+  lattice: GridGeometry | null,
+): Promise<{ picture: RunPicture; given: GridGeometry | null }> {
   engine.host.progress?.({ stage: 'prep' });
   await getSessions(engine);
   const image = await decodeImage(engine, imgBuf);
   const tilt = findTilt(image);
   const picture = { ...image, taken: null, ...(tilt && straightened(image, tilt)), file: imgBuf };
-  const given = geomOverride && latticeIn(image, tilt, geomOverride);
-  return readPicture(engine, stages, { picture, given, marks: {}, t0 });
+  return { picture, given: lattice && latticeIn(image, tilt, lattice) };
 }
 
 /** A lattice from outside in the pixels of the straightened picture; null when it can't be one. */

@@ -5,28 +5,29 @@ import { type Block, findBlocks } from './blocks.ts';
 import { composeEntries, type LegendEntry, type Wording } from './entries.ts';
 import { readLines } from './line-model.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
-import { onWhitePaper } from './white-paper.ts';
 
 /** A page with more print than that beside its grid is no legend, but an article. */
 const MOST_LINES = 400;
 
 /**
- * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
- * `counts` says how often the grid shows each code.
+ * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out. The
+ * page's paper is white (see `onWhitePaper`), `counts` says how often the grid shows each code, and `rows` where a
+ * person framed the key.
  */
 export async function readKey(
   model: ModelSession,
-  image: PixelImage,
+  page: PixelImage,
   loc: GridGeometry,
   counts: ReadonlyMap<string, number>,
+  rows: { y0: number; y1: number } | null = null,
 ): Promise<LegendEntry[]> {
-  const grid = gridBox(image, loc);
-  const page = onWhitePaper(image, grid);
-  const blocks = findBlocks(page, grid);
+  const grid = gridBox(page, loc);
+  const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 && y0 < rows.y1);
+  const blocks = findBlocks(page, grid).filter(isWanted);
   if (!blocks.length) return [];
   const lines = [
     ...blocks.flatMap((block) => linesOnBlock(page, block)),
-    ...linesOnPaper(page, grid, blocks).filter((line) => !isRulerNumber(line, loc, blocks)),
+    ...linesOnPaper(page, grid, blocks).filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks)),
   ];
   if (lines.length > MOST_LINES) return [];
   const read = await readLines(model, page, lines.map(withMargin));
@@ -34,7 +35,8 @@ export async function readKey(
   return composeEntries(wordings, blocks, counts);
 }
 
-function gridBox(
+/** The lattice's pixels, outer lines included. */
+export function gridBox(
   { w, h }: PixelImage,
   { originX, originY, pitchX, pitchY, cols, rows }: GridGeometry,
 ): PixelBox {

@@ -21,6 +21,8 @@ export const LEGEND_SWITCHES = {
   NQ_POLAR_OFF: presence,
 
   // Finding the legend
+  GEOM_REFINE_OFF: presence,
+  LGC_OFF: presence,
   LEG_BANDLOC: kill,
   LEG_BANDLOC_BGT: number(235),
   LEG_BANDLOC_K: number(2),

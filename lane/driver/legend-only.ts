@@ -1,0 +1,129 @@
+import { betterFitted } from '../calibration/fitted.ts';
+import { barHueOf } from '../colour/hue.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
+import type { EngineContext } from '../core/context.ts';
+import { getSessions } from '../core/model-sessions.ts';
+import type { GridGeometry } from '../image/types.ts';
+import type { Legend, LegendSource } from '../legend/legend.ts';
+import { readPicture } from './reading.ts';
+import { openPicture, READING } from './run.ts';
+
+/** A lattice as the app's hand-fitting page knows it, in pixels of the uploaded picture. */
+export interface FittedLattice {
+  cell: number;
+  /** The first cell's top left corner. */
+  offX: number;
+  offY: number;
+  cols: number;
+  rows: number;
+}
+
+/** What a person framed; the legend may go on left and right of it. */
+export interface LegendBox {
+  y0: number;
+  y1: number;
+}
+
+export type LegendOnlyResult =
+  | { ok: false; reason: string }
+  | {
+      ok: boolean;
+      route: 'legendOnly';
+      legend: Legend | null;
+      blockOf: Record<string, Rgb> | null;
+      /** Codes whose quantity was counted in the grid. */
+      legendUnverified?: string[];
+      legendDbg: LegendSource | string | null;
+      imageW: number;
+      imageH: number;
+      scale: number;
+      ms: number;
+    };
+
+/** Reads only the legend in a box that a person drew. The grid under their lattice tells which codes to expect. */
+export async function recognizeLegendOnly(
+  engine: EngineContext,
+  imgBuf: Uint8Array,
+  geom?: FittedLattice | null,
+  legendBox?: LegendBox | null,
+): Promise<LegendOnlyResult> {
+  if (!geom || !legendBox) return { ok: false, reason: 'missing_geom_or_legendBox' };
+  const t0 = engine.host.now();
+  const { cell, offX, offY, cols, rows } = geom;
+  const lattice = { originX: offX, originY: offY, pitchX: cell, pitchY: cell, cols, rows };
+  const { picture, given } = await openPicture(engine, imgBuf, lattice);
+  if (!given) return { ok: false, reason: 'missing_geom_or_legendBox' };
+  const settled = engine.setting('GEOM_REFINE_OFF')
+    ? given
+    : await betterFitted(engine, await getSessions(engine), picture, given);
+
+  const legendRows = rowsOf(legendBox, picture, settled);
+  const { 'grid-synth': _, ...stages } = READING;
+  const { answer, run } = await readPicture(engine, stages, {
+    picture,
+    given: settled,
+    marks: { legendRows },
+    t0,
+  });
+  if (!answer.ok) return { ok: false, reason: answer.reason };
+  const { declared, blockOf, source, unverified } = run.legend;
+  if (declared && blockOf && run.legend.scan && !engine.setting('LGC_OFF')) renameByColour(declared, blockOf);
+  return {
+    ok: declared !== null,
+    route: 'legendOnly',
+    legend: declared,
+    blockOf,
+    ...(unverified.size > 0 && { legendUnverified: [...unverified] }),
+    legendDbg: source,
+    imageW: picture.w,
+    imageH: picture.h,
+    scale: picture.scale,
+    ms: Math.round(engine.host.now() - t0),
+  };
+}
+
+/** The box's rows; one that ends just short of the picture's edge meant all up to it, and the grid is no legend. */
+function rowsOf(
+  box: LegendBox,
+  { h, scale }: { h: number; scale: number },
+  { originY, pitchY, rows }: GridGeometry,
+): { y0: number; y1: number } {
+  const margin = Math.max(16, Math.round(0.04 * h));
+  let y0 = Math.max(0, box.y0 * scale);
+  let y1 = Math.min(h, Math.max(box.y1 * scale, box.y0 * scale + 10));
+  if (box.y1 * scale >= h - margin) y1 = h;
+  if (box.y0 * scale <= margin) y0 = 0;
+  const gridBottom = Math.ceil(originY + rows * pitchY);
+  if (gridBottom > y0 && gridBottom < y1 - 8) y0 = gridBottom;
+  return { y0, y1 };
+}
+
+/** How far apart two colours are by hue, or by brightness when both are grey. */
+function toneDistance(one: Rgb, other: Rgb): { distance: number; isHue: boolean } {
+  const [a, b] = [barHueOf(one), barHueOf(other)];
+  if (a !== null && b !== null) {
+    const distance = Math.abs(a - b);
+    return { distance: Math.min(distance, 360 - distance), isHue: true };
+  }
+  const isMixed = a !== null || b !== null;
+  return { distance: isMixed ? Infinity : Math.abs(Math.max(...one) - Math.max(...other)), isHue: false };
+}
+
+/** Moves a quantity to the free code that has its block's tone, when its own has another one altogether. */
+function renameByColour(legend: Legend, blockOf: Record<string, Rgb>): void {
+  for (const code of Object.keys(legend)) {
+    const [block, own] = [blockOf[code], MARD.get(code)];
+    if (!block || !own) continue;
+    const { distance, isHue } = toneDistance(block, own);
+    if (distance <= (isHue ? 45 : 40)) continue;
+    const free = [...MARD].filter(([name]) => !(name in legend));
+    const tone = ([, bead]: readonly [string, Rgb]) => toneDistance(block, bead).distance;
+    const [name, bead] = free.reduce((best, next) => (tone(next) < tone(best) ? next : best));
+    if (tone([name, bead]) > (toneDistance(block, bead).isHue ? 25 : 15)) continue;
+    legend[name] = legend[code];
+    blockOf[name] = block;
+    delete legend[code];
+    delete blockOf[code];
+  }
+}
