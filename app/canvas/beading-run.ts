@@ -3,7 +3,7 @@ import type { PixelData } from '../pattern/types.ts';
 import { services } from '../shell/services.ts';
 
 /** Where a pattern is saved, and how far its beading has come. */
-export interface KeptPattern {
+interface KeptPattern {
   pattern: PixelData;
   /** The state of the pattern that was saved or beaded. */
   version: number;

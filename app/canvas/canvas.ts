@@ -81,7 +81,7 @@ export function showRecolouring(): void {
   document.dispatchEvent(new Event('gridColorsChanged'));
 }
 
-export function redrawPattern(): void {
+function redrawPattern(): void {
   const { highlightedColor, currentPixelData } = editor;
   // Without its colour a highlight would leave the whole pattern grey.
   if (highlightedColor && !currentPixelData?.colorMap.has(highlightedColor)) editor.highlightedColor = null;

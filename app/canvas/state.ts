@@ -21,7 +21,7 @@ export type FlatKind = 'fourcolor' | 'fill';
 export type FilterKind = 'line' | 'bw' | FlatKind | 'original';
 
 /** The loaded photo in a few flat colours, to be painted one after the other. */
-export interface FlatPicture {
+interface FlatPicture {
   /** Of each pixel; null until the photo is divided. */
   slots: Uint8Array | null;
   /** By slot, darkest first. */

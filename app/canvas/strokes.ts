@@ -14,7 +14,7 @@ function getGridCellFromEvent(canvas: HTMLCanvasElement, { clientX, clientY }: P
 }
 
 /** Someone who takes the finger's way over the current pattern. */
-export interface StrokeTaker {
+interface StrokeTaker {
   /** Whether touches are strokes now; otherwise they scroll the page as usual. */
   isOn(): boolean;
   begin(): void;

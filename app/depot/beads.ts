@@ -18,7 +18,7 @@ const BEADS_PER_GRAM: Record<Brand, number> = { mard: 2.8, perler: 2.7, hama: 2.
 const BRANDS = Object.keys(BRAND_PALETTES) as Brand[];
 
 /** Every bead of every brand, in palette order. */
-export const ALL_BEADS: DepotBead[] = BRANDS.flatMap((brand) =>
+const ALL_BEADS: DepotBead[] = BRANDS.flatMap((brand) =>
   BRAND_PALETTES[brand].map(({ name, hex }) => ({ id: `${brand}-${name}`, code: name, brand, hex })),
 );
 

@@ -29,7 +29,7 @@ export const sheetButtons = (id: SheetId, text: string, press: () => void, isDan
     <button class=${isDangerous ? 'btn miss' : 'btn go'} @click=${press}>${text}</button>
   </div>`;
 
-export interface Action {
+interface Action {
   label: string;
   danger?: boolean;
   run: () => void;

@@ -45,7 +45,7 @@ const anyStore = v.union([depotStore, laterStore]);
 
 export type DepotStore = v.InferOutput<typeof depotStore>;
 export type Warehouse = v.InferOutput<typeof warehouse>;
-export type StockRecord = v.InferOutput<typeof stockRecord>;
+type StockRecord = v.InferOutput<typeof stockRecord>;
 type AnyStore = v.InferOutput<typeof anyStore>;
 
 const isKnown = (store: AnyStore): store is DepotStore => 'warehouses' in store;
@@ -166,7 +166,7 @@ export function setStock(beadId: string, qty: number): boolean {
   });
 }
 
-export interface Delivery {
+interface Delivery {
   id: string;
   qty: number;
   /** Beads on their way don't count as on hand. */
@@ -203,7 +203,7 @@ export interface Deficit {
 }
 
 /** The beads of which a warehouse has less than is asked for, with all that is asked of each. */
-export function findDeficits(warehouse: Warehouse, items: BeadQuantity[]): Deficit[] {
+function findDeficits(warehouse: Warehouse, items: BeadQuantity[]): Deficit[] {
   const needs = new Map<string, number>();
   for (const { id, qty } of items) needs.set(id, (needs.get(id) ?? 0) + qty);
   return [...needs]
@@ -211,7 +211,7 @@ export function findDeficits(warehouse: Warehouse, items: BeadQuantity[]): Defic
     .filter((deficit) => deficit.onHand < deficit.need);
 }
 
-export type Allocation = 'booked' | 'duplicate' | 'failed' | Deficit[];
+type Allocation = 'booked' | 'duplicate' | 'failed' | Deficit[];
 
 /**
  * Takes beads out of the active warehouse, once for each `key`. When there are too few, it answers which and books

@@ -13,7 +13,7 @@ export const cellUnit = (pattern: PixelData): number =>
 
 export const cellKey = (gx: number, gy: number): string => `${gy}_${gx}`;
 
-export interface PhotoView {
+interface PhotoView {
   highlight: string | null;
   showGrid: boolean;
   showCodes: boolean;

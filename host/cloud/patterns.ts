@@ -3,7 +3,7 @@ import type { Row } from '@libsql/client';
 import { beadPicture, canShowBeads } from './bead-picture.ts';
 import type { GridData } from './grid.ts';
 
-export interface NewPattern {
+interface NewPattern {
   id: string;
   title: string;
   theme: string;

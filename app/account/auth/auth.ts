@@ -5,7 +5,7 @@ import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { clearLogin, signedInPhone, storeLogin } from '../../shell/login.ts';
 import { services } from '../../shell/services.ts';
 
-export type AuthMode = 'pwd' | 'code' | 'register' | 'reset';
+type AuthMode = 'pwd' | 'code' | 'register' | 'reset';
 
 interface ModeTexts {
   title: string;

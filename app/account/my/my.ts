@@ -39,7 +39,7 @@ const face = (picture: string) => html`<img src=${picture} alt="">`;
 const userFace = (avatar: string) =>
   isPicture(avatar) ? face(avatar) : avatar && !avatar.startsWith('data:') ? avatar : face(defaultAvatar);
 
-export function refreshFigures(): void {
+function refreshFigures(): void {
   const show = (id: string, value: number) => {
     const figure = byId(id, HTMLElement).querySelector('b');
     if (figure) figure.textContent = String(value);

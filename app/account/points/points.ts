@@ -63,7 +63,7 @@ function timeText(time: Date): string {
   return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
 }
 
-export const closePoints = (): void => closeLayer('ptcPage');
+const closePoints = (): void => closeLayer('ptcPage');
 
 export function startPoints(): void {
   onPress('ptcBack', closePoints);

@@ -25,7 +25,7 @@ const library = {
 
 const ListReply = v.object({ list: v.fallback(v.array(v.unknown()), []) });
 
-export function openList(isTab: boolean): void {
+function openList(isTab: boolean): void {
   library.isTab = isTab;
   openLayer('cmlPage');
   if (library.state === 'loaded') draw();

@@ -31,7 +31,7 @@ function showLatestDrawings(): void {
   );
 }
 
-export const closeCreatorPage = (): void => closeLayer('creatorPage');
+const closeCreatorPage = (): void => closeLayer('creatorPage');
 
 export function startCreator(): void {
   services.openCreatorPage = openCreatorPage;

@@ -42,7 +42,7 @@ export function openForm(choices: Choice[]): void {
   openLayer('batchFormPage');
 }
 
-export const closeForm = (): void => closeLayer('batchFormPage');
+const closeForm = (): void => closeLayer('batchFormPage');
 
 function complain(fault: string): void {
   const line = byId('bfmErr', HTMLElement);

@@ -38,7 +38,7 @@ export async function openMyUploads(): Promise<void> {
   else show('', uploads.output.rows);
 }
 
-export const closeMyUploads = (): void => closeLayer('cmlUploadsPage');
+const closeMyUploads = (): void => closeLayer('cmlUploadsPage');
 
 function show(state: string, rows: UploadRow[] = []): void {
   const line = byId('cmluState', HTMLElement);

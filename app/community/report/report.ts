@@ -23,7 +23,7 @@ function openReport(): void {
   openLayer('cmlrMask');
 }
 
-export const closeReport = (): void => closeLayer('cmlrMask');
+const closeReport = (): void => closeLayer('cmlrMask');
 
 function choose(chosen: Reason): void {
   reason = chosen;

@@ -14,14 +14,14 @@ export interface SheetSettings {
   textColour: string;
 }
 
-export interface SheetCell {
+interface SheetCell {
   x: number;
   y: number;
   /** Null in a cell to practise in. */
   character: string | null;
 }
 
-export interface SheetLayout {
+interface SheetLayout {
   width: number;
   height: number;
   /** Of a cell, in pixels. */

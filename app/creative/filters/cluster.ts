@@ -18,7 +18,7 @@ export interface ClusterSettings {
   seed: number | null;
 }
 
-export interface Clusters {
+interface Clusters {
   /** Of each pixel. */
   slots: Uint8Array;
   /** By slot, darkest first. */

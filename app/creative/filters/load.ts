@@ -10,7 +10,7 @@ import { isFlat, setFilterPicture, showLook, slotsFromColours, withWholePicture 
 
 const LONGEST_SIDE = 800;
 
-export function fitSides({ width, height }: { width: number; height: number }) {
+function fitSides({ width, height }: { width: number; height: number }) {
   const scale = Math.min(1, LONGEST_SIDE / width, LONGEST_SIDE / height);
   // The thinnest strip still has a row of pixels.
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };

@@ -6,7 +6,7 @@ type Pixels = Uint8ClampedArray<ArrayBuffer>;
 /** Pixels below this alpha count as not there. */
 export const LEAST_ALPHA = 50;
 
-export interface LineSettings {
+interface LineSettings {
   /** The finer of the two blurs whose difference makes the lines: small for fine detail. */
   sigma: number;
   /** How much of the coarser blur is taken off: the more, the thicker the lines. */
@@ -29,7 +29,7 @@ export function drawLines(picture: FilterPicture, { sigma, tau, eps }: LineSetti
   });
 }
 
-export interface GreySettings {
+interface GreySettings {
   contrast: number;
   bright: number;
 }

@@ -30,7 +30,7 @@ export function stockBySeries(store: DepotStore, order: StockOrder): [series: st
   return [...bySeries(items)].map(([series, members]) => [series, members.sort(compare)]);
 }
 
-export interface StockSums {
+interface StockSums {
   onHand: number;
   /** Colours of which there is at least one bead. */
   kinds: number;
