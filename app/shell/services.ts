@@ -91,8 +91,8 @@ export interface Services {
 
   // Profile and community
   initMyPage(): void;
-  /** The account's dialog, signing in with a password unless another mode is asked for. */
-  zqAuthGoto(mode?: 'pwd' | 'code' | 'register' | 'reset'): void;
+  /** The account's dialog, signing in with a password unless another mode is asked for; once signed in, it calls `goOn`. */
+  zqAuthGoto(mode?: 'pwd' | 'code' | 'register' | 'reset', goOn?: () => void): void;
   openCreatorPage(): void;
   /** The community list as a page of its own. */
   openCommunity(): void;

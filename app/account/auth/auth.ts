@@ -29,12 +29,15 @@ const auth = {
   mode: 'pwd' as AuthMode,
   /** Until the cloud says that it sends no text messages. */
   hasSms: true,
+  /** What people wanted to do when they were asked to sign in. */
+  goOn: undefined as (() => void) | undefined,
 };
 
 const field = (name: string) => byId(`zqmemAuth${name}`, HTMLInputElement);
 const part = (name: string) => byId(`zqmemAuth${name}`, HTMLElement);
 
-export function openAuth(mode: AuthMode = 'pwd'): void {
+export function openAuth(mode: AuthMode = 'pwd', goOn?: () => void): void {
+  auth.goOn = goOn;
   setMode(mode);
   openLayer('zqmemAuthMask');
 }
@@ -169,7 +172,10 @@ async function finish(mode: AuthMode, { data }: GatewayReply): Promise<boolean> 
   if (mode === 'reset') {
     setMode('pwd');
     myToast('密码已重置，请重新登录');
-  } else myToast(mode === 'register' ? '注册成功' : '登录成功');
+  } else {
+    myToast(mode === 'register' ? '注册成功' : '登录成功');
+    auth.goOn?.();
+  }
   return true;
 }
 

@@ -1,10 +1,12 @@
-import { html, render } from 'lit-html';
+import { html, render, type TemplateResult } from 'lit-html';
 import * as v from 'valibot';
+import emptyPicture from '../../look/art/empty.svg';
 import { byId, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { readToken } from '../../shell/login.ts';
 import { maybe } from '../../shell/maybe.ts';
+import { services } from '../../shell/services.ts';
 
 const text = maybe(v.string());
 const UploadRow = v.object({ title: text, status: text, reviewNote: text, imgUrl: text });
@@ -26,13 +28,13 @@ export async function openMyUploads(): Promise<void> {
   openLayer('cmlUploadsPage');
   show('加载中…');
   if (!(await readToken())) {
-    show('登录后可查看投稿');
+    askToSignIn('登录后可查看投稿');
     return;
   }
   const { code, message, data } = await communityCall('myUploads');
   if (opening !== latestOpening) return;
   const uploads = v.safeParse(Uploads, data);
-  if (code === 401) show('登录已失效，请重新登录');
+  if (code === 401) askToSignIn('登录已失效，请重新登录');
   else if (code !== 0 || !uploads.success) show(message || '加载失败');
   else if (!uploads.output.rows.length) show('还没有投稿，去「我的图纸·作品」点「投稿」吧');
   else show('', uploads.output.rows);
@@ -40,10 +42,15 @@ export async function openMyUploads(): Promise<void> {
 
 const closeMyUploads = (): void => closeLayer('cmlUploadsPage');
 
-function show(state: string, rows: UploadRow[] = []): void {
-  const line = byId('cmluState', HTMLElement);
-  line.textContent = state;
-  line.hidden = !state;
+function askToSignIn(reason: string): void {
+  const signIn = () => services.zqAuthGoto?.('pwd', openMyUploads);
+  show(reason, [], html`<button class="btn go" @click=${signIn}>登录</button>`);
+}
+
+function show(state: string, rows: UploadRow[] = [], cure?: TemplateResult): void {
+  const place = byId('cmluState', HTMLElement);
+  place.hidden = !state;
+  render(html`<img src=${emptyPicture} alt=""><span class="soft">${state}</span>${cure}`, place);
   render(rows.map(upload), byId('cmluList', HTMLElement));
 }
 
