@@ -37,8 +37,8 @@ export function closePagesUnderBar(): void {
 
 const leaveEditor = () => services.exitEditorToHome?.(false);
 
-/** Steps back by one layer. False only on the clean home tab: then the phone leaves the app. */
-function __appHandleBack(): boolean {
+/** Steps back by one layer, as the back key does. False only on the clean home tab: then the phone leaves the app. */
+export function goBack(): boolean {
   try {
     return pages.some(stepBack) || closeEditor() || leaveTab();
   } catch (error) {
@@ -84,5 +84,5 @@ function leaveTab(): boolean {
 
 export function startBackRouter(all: readonly Page[]): void {
   pages = all;
-  answerNative('__appHandleBack', __appHandleBack);
+  answerNative('__appHandleBack', goBack);
 }

@@ -1,9 +1,10 @@
 import { html, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import * as v from 'valibot';
+import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
-import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
+import { isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { readRecord } from '../../shell/storage.ts';
 import { openDetail } from '../detail/detail.ts';
@@ -121,10 +122,7 @@ const card = ({ item, w, h, column, top }: Card) => html`
 export function startList(): void {
   services.openCommunity = () => openList(false);
   services.cmlOpenAsTab = () => openList(true);
-  onPress('cmlBack', () => {
-    closeLayer('cmlPage');
-    leaveLibraryTab();
-  });
+  onPress('cmlBack', goBack);
   onPress('cmlMyUploadsBtn', () => openMyUploads());
   onPress('cmlRetry', load);
   for (const button of byId('cmlSorts', HTMLElement).querySelectorAll('button')) {

@@ -1,4 +1,5 @@
 import { type CalligraphySheet, editor } from '../../canvas/state.ts';
+import { goBack } from '../../shell/back-router.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -90,10 +91,7 @@ function enterFullscreen(): void {
 
 export function startCalligraphy(): void {
   Object.assign(services, { openCalligraphyPage, reopenSheet });
-  onPress('calligraphyCancel', () => {
-    closeCalligraphyPage();
-    services.exitEditorToHome?.(false);
-  });
+  onPress('calligraphyCancel', goBack);
   onPress('calligraphyGenerate', generate);
   onPress('calliEnterBtn', enter);
   onPress('cfPickPreset', () => myToast('精选字帖：敬请期待'));

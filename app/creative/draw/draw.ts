@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { editor, type FilterKind, type FlatKind } from '../../canvas/state.ts';
+import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../../shell/layers.ts';
@@ -102,10 +103,7 @@ export function startDrawPage(): void {
   document.addEventListener('lookChanged', () => {
     if (isLayerOpen('drawPage')) renderPage();
   });
-  onPress('drawPageBack', () => {
-    closeDrawPage();
-    services.exitEditorToHome?.(false);
-  });
+  onPress('drawPageBack', goBack);
   onPress('drawEnterBtn', enter);
   onPress('dwFtabs', ({ target }) => {
     if (target instanceof HTMLButtonElement) void switchLook(target.value as FilterKind);

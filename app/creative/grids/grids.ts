@@ -1,5 +1,6 @@
 import { takeCanvas } from '../../canvas/show.ts';
 import { editor } from '../../canvas/state.ts';
+import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -91,10 +92,7 @@ function drawSheet(): void {
 
 export function startGrids(): void {
   services.openGridPage = openGridPage;
-  onPress('ghPageBack', () => {
-    closeGridPage();
-    services.exitEditorToHome?.(false);
-  });
+  onPress('ghPageBack', goBack);
   onPress('ghEnterBtn', () => enterSameScreen('gh', drawSheet));
   for (const id of ['gridCnt', 'gridRows', 'gridScale']) slider(id).addEventListener('input', showChoice);
   for (const option of choices('gtab-chip')) {
