@@ -5,7 +5,13 @@ import { mapPoint } from '../shell/homography.ts';
 import { readAnswer } from '../shell/native.ts';
 import { RecognitionResult } from './answer.ts';
 import { expectationsOf, patternOf } from './build-pattern.ts';
-import { bucketsOf, ccBeadsFromPixelData, infoText, replaceBeads } from './colour-check/model.ts';
+import {
+  bucketsOf,
+  ccBeadsFromPixelData,
+  infoText,
+  printedText,
+  replaceBeads,
+} from './colour-check/model.ts';
 import { cellFixes, contextOfManual, readFailRecord } from './feedback/records.ts';
 import { placesOf } from './lattice.ts';
 import { advanceBar, BAR_START, stepOf } from './progress.ts';
@@ -143,6 +149,9 @@ test('what needs a judgement comes first, then the largest differences', () => {
     '空 空白',
     'C3 识别1',
   ]);
+  const said = [...expected.keys(), 'C3', 'Z9'].map((code) => printedText(code, expected, new Set(['C3'])));
+  expect(said.slice(-2)).toEqual(['图例数量未读出', '']);
+  expect(said[0]).toBe(`图例 ${[...expected.values()][0]}`);
   expect(infoText(buckets, expected, new Set(['C3']))).toBe(
     '4 色 · 5 颗 · 1 格读不出，请在「?」桶对着原图手动判定 · 已对图例，2 色有差异请核对，1 色图例数量未读出只显颗数',
   );

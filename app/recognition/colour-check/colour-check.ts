@@ -21,6 +21,7 @@ import {
   firstToCheck,
   infoText,
   isChangedBy,
+  printedText,
   replaceBeads,
   UNREAD,
 } from './model.ts';
@@ -65,6 +66,11 @@ function renderColorCheck(): void {
   const stats = byId('ccBkStats', HTMLElement);
   stats.textContent = active ? `${active.label} · ${active.count} 颗` : '';
   stats.classList.toggle('diff', active?.tone === 'diff');
+  byId('ccBkPrinted', HTMLElement).textContent = printedText(
+    colourCheck.activeKey,
+    recognition.ccExpected,
+    recognition.ccUnverified,
+  );
   renderTiles();
   render(quickChips(buckets), byId('ccChips', HTMLElement));
 }

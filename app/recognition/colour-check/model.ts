@@ -100,6 +100,17 @@ export function infoText(
   return `${head}${pending} · 已对图例${verdict}${rest}`;
 }
 
+/** What the chart's legend says of a code, to be seen beside its count. */
+export function printedText(
+  code: string,
+  expected: ReadonlyMap<string, number>,
+  unverified: ReadonlySet<string>,
+): string {
+  if (unverified.has(code)) return '图例数量未读出';
+  const declared = expected.get(code);
+  return declared ? `图例 ${declared}` : '';
+}
+
 /** The bucket to begin with. */
 export const firstToCheck = (buckets: readonly CheckBucket[]): CheckBucket | undefined =>
   buckets.find(({ tone }) => tone === 'unread') ??
