@@ -7,6 +7,7 @@ import { DRIVER_SWITCHES } from './driver/switches.ts';
 import { IMAGE_SWITCHES } from './image/switches.ts';
 import { LATTICE_SWITCHES } from './lattice/switches.ts';
 import { LEGEND_SWITCHES } from './legend/switches.ts';
+import { RULERS_SWITCHES } from './rulers/switches.ts';
 
 /** Every switch of the engine, how it is tested and what holds when it is not set. Each area declares its own. */
 export const SWITCHES = {
@@ -17,6 +18,7 @@ export const SWITCHES = {
   ...DRIVER_SWITCHES,
   ...LEGEND_SWITCHES,
   ...LATTICE_SWITCHES,
+  ...RULERS_SWITCHES,
   ...COLOUR_SWITCHES,
 } satisfies Record<string, Form<unknown>>;
 

@@ -29,6 +29,4 @@ export const LATTICE_SWITCHES = {
   LINE_REFINE_OFF: presence,
   LINE_EXT: presence,
   GRID_PITCH2X: kill,
-  RULER_GEOFIX: kill,
-  RULER_OCR: experiment,
 };

@@ -40,7 +40,7 @@ export interface InkSearch {
   /** Digits of a few pixels are told apart only when enlarged. */
   zoom?: number;
   /** Nothing counts from this place along the band on, in the picture's pixels. */
-  end?: number;
+  end?: number | undefined;
   /** The band's brightness, where the window reaches beyond it. */
   ground?: number;
 }

@@ -118,7 +118,7 @@ export function drawPage(random: Random, look: Look, pattern = placePattern(rand
       padded: look.padded,
       print,
       legend,
-      rulers: look.rulers,
+      rulers: { ...look.rulers, every: plan.ruler.every },
       title,
       tags: tagsOf(look),
     },

@@ -1,0 +1,164 @@
+import type { ModelSession } from '../core/sessions.ts';
+import type { PixelImage } from '../image/types.ts';
+import { fitLine } from '../math/fit.ts';
+import { upperMedian } from '../math/numeric.ts';
+import {
+  HALF_ZONE,
+  type InkSetting,
+  type RulerBand,
+  type RulerReading,
+  type RulerReadSet,
+  type RulerTooth,
+  readingsOf,
+  rocrBandRead,
+  zoneOf,
+} from './band-read.ts';
+import { rocrGlyphsIn } from './glyphs.ts';
+
+/** A ruler as its printed numbers show it, in the picture's pixels from the window's start along the band. */
+export interface RulerBandFit {
+  /** The last number: how many cells the grid has along the band. */
+  N: number;
+  pitch: number;
+  /** The middle of the cell with the number 1. */
+  xFirst: number;
+  /** How many numbers say so. */
+  nRead: number;
+}
+
+const BIN = 0.15;
+const CLUSTER_MIN = 10;
+
+/** Whether numbers 1, 2, 3 … stand along the band, and that it ends where the last of them stands. */
+export function rocrBandJudge(image: PixelImage, set: RulerReadSet): RulerBandFit | null {
+  if (set.nums.length < 8) return null;
+  set.nums.sort((a, b) => a.x - b.x);
+  const cluster = agreeing(set);
+  if (cluster.length < CLUSTER_MIN || cluster.length < 0.4 * set.nums.length) return null;
+  const line = fitLine(
+    cluster.map(({ v }) => v),
+    cluster.map(({ x }) => x),
+  );
+  if (!line || Math.abs(line.slope - set.pAx) / set.pAx > 0.06) return null;
+
+  const last = cluster.reduce((a, b) => (b.k > a.k || (b.k === a.k && b.conf > a.conf) ? b : a));
+  const inCluster = new Set(cluster.map(({ k }) => k));
+  const teeth = set.zjobs.filter(({ k }) => inCluster.has(k));
+  const typicalInk = upperMedian(teeth.map(({ zoneInk }) => zoneInk).filter(Boolean)) || 1;
+  if (!endsInSight(set, last.k, typicalInk)) return null;
+  if (last.v < 6 || last.v > 240) return null;
+  if (goesOn(image, set, last.k, teeth, typicalInk)) return null;
+  const { slope, intercept } = line;
+  return { N: last.v, pitch: slope / set.sc, xFirst: (slope + intercept) / set.sc, nRead: cluster.length };
+}
+
+/** Misread numbers lie anywhere; the true ones are all equally far from their places. */
+function agreeing({ nums, pitch }: RulerReadSet): RulerReading[] {
+  const offset = ({ x, v }: RulerReading) => (x - pitch * v) / pitch;
+  const bins = new Map<number, number>();
+  for (const reading of nums) {
+    const bin = Math.round(offset(reading) / BIN) || 0;
+    bins.set(bin, (bins.get(bin) ?? 0) + 1);
+  }
+  const order = [...bins.keys()];
+  const ranked = [...order.filter((bin) => bin >= 0).sort((a, b) => a - b), ...order.filter((bin) => bin < 0)];
+  const votes = (bin: number) => bins.get(bin) ?? 0;
+  const peak = ranked.reduce((best, bin) => (votes(bin) >= votes(best) ? bin : best)) * BIN;
+  return nums.filter((reading) => Math.abs(offset(reading) - peak) <= 0.35);
+}
+
+/** After the last number nothing stands that may be one, and the window shows so. */
+function endsInSight(set: RulerReadSet, last: number, typicalInk: number): boolean {
+  if (set.zjobs.some(({ k }) => k > last)) return false;
+  if (set.zrej.some(({ k, ob, zoneInk = 0 }) => k > last && (ob || zoneInk >= 0.25 * typicalInk))) return false;
+  const [from, to] = zoneOf(set, set.kMaxAll + 1);
+  return from >= 0 && to < (set.band.axis === 'x' ? set.zw : set.zh);
+}
+
+/** A band that fades or leans may leave its window early: the next cells are looked at afresh, a little wider. */
+function goesOn(
+  image: PixelImage,
+  set: RulerReadSet,
+  last: number,
+  teeth: readonly RulerTooth[],
+  typicalInk: number,
+): boolean {
+  const { band, sc, bPhi, thr, bgL } = set;
+  const across = band.axis === 'x';
+  const pitch = set.pitch / sc;
+  const start = across ? band.x0 : band.y0;
+  const along: [number, number] = [
+    start + Math.floor((bPhi + (last + 0.55) * set.pitch) / sc),
+    Math.min(across ? image.w : image.h, start + Math.ceil((bPhi + (last + 3.55) * set.pitch) / sc)),
+  ];
+  const [side, sideEnd, limit] = across ? [band.y0, band.y1, image.h] : [band.x0, band.x1, image.w];
+  const beside: [number, number] = [
+    Math.max(0, side - Math.floor(0.7 * pitch)),
+    Math.min(limit, sideEnd + Math.ceil(0.7 * pitch)),
+  ];
+  if (along[1] - along[0] < 4 || beside[1] - beside[0] < 4) return false;
+  const [x, y] = across ? [along, beside] : [beside, along];
+  const probe = { x0: x[0], x1: x[1], y0: y[0], y1: y[1] };
+  const { ink, zw } = rocrGlyphsIn(image, probe, band.axis, { threshold: thr, end: band.end, ground: bgL });
+
+  const middles = teeth.flatMap(({ gs }) =>
+    gs.map((glyph) => (across ? glyph.y0 + glyph.y1 : glyph.x0 + glyph.x1) / 2 / sc + side),
+  );
+  const middle = upperMedian(middles) || side + 0.5 * pitch;
+  const from = Math.max(0, Math.round(middle - 0.25 * pitch - beside[0]));
+  const to = Math.min(beside[1] - beside[0], Math.ceil(middle + 0.25 * pitch - beside[0]));
+  const enough = Math.max(20, (0.8 * typicalInk) / sc ** 2);
+  return [1, 2, 3].some((next) => {
+    const centre = start + (bPhi + (last + next) * set.pitch) / sc - along[0];
+    const first = Math.max(0, Math.round(centre - HALF_ZONE * pitch));
+    const end = Math.min(along[1] - along[0] - 1, Math.round(centre + HALF_ZONE * pitch));
+    let mass = 0;
+    for (let i = first; i <= end; i++) {
+      for (let j = from; j < to; j++) mass += across ? ink[j * zw + i] : ink[i * zw + j];
+    }
+    return mass >= enough;
+  });
+}
+
+/** Lets several looks at the same band vote on each of its numbers; false when that changes nothing. */
+export function rocrPoolVotes(main: RulerReadSet, sets: readonly RulerReadSet[]): boolean {
+  const near = 0.3 * (main.pAx / main.sc);
+  let changed = false;
+  for (const tooth of main.zjobs) {
+    const place = tooth.cx / main.sc;
+    const others = sets.flatMap((set) => {
+      const same = set !== main && set.zjobs.find(({ cx }) => Math.abs(cx / set.sc - place) <= near);
+      return same ? [same] : [];
+    });
+    const votes = new Map<number, { sum: number; most: number; count: number }>();
+    for (const { v, conf } of [tooth, ...others]) {
+      const { sum, most, count } = votes.get(v) ?? { sum: 0, most: 0, count: 0 };
+      votes.set(v, { sum: sum + conf, most: Math.max(most, conf), count: count + 1 });
+    }
+    const [v, { sum, most, count }] = [...votes].reduce((best, vote) => (vote[1].sum > best[1].sum ? vote : best));
+    const ok = most >= 0.85 || (count >= 2 && sum >= 1.3);
+    changed ||= v !== tooth.v || ok !== tooth.ok;
+    Object.assign(tooth, { v, ok, conf: Math.min(1, most + 0.55 * (sum - most)) });
+  }
+  if (changed) main.nums = readingsOf(main.zjobs);
+  return changed;
+}
+
+/** Reads a band under one setting after the other until it makes sense, then by what all of them read together. */
+export async function rocrBandAnalyze(
+  model: ModelSession,
+  image: PixelImage,
+  band: RulerBand,
+  settings: readonly InkSetting[],
+): Promise<RulerBandFit | null> {
+  const sets: RulerReadSet[] = [];
+  for (const setting of settings) {
+    const set = await rocrBandRead(model, image, band, setting);
+    const fit = set && rocrBandJudge(image, set);
+    if (fit) return fit;
+    if (set) sets.push(set);
+  }
+  if (sets.length < 2) return null;
+  const main = sets.reduce((best, set) => (set.nums.length > best.nums.length ? set : best));
+  return rocrPoolVotes(main, sets) ? rocrBandJudge(image, main) : null;
+}

@@ -1,0 +1,249 @@
+import type { ModelSession } from '../core/sessions.ts';
+import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
+import { boxSize, type PixelBox } from '../glyph/ink.ts';
+import type { PixelImage } from '../image/types.ts';
+import { bestComb, fitTeeth } from './comb.ts';
+import { type BandWindow, type RulerInk, rocrGlyphsIn } from './glyphs.ts';
+
+/** One glyph of a printed number, in pixels of the enlarged window. */
+export interface RulerGlyph extends PixelBox {
+  n: number;
+}
+
+/** The number printed in one cell of a ruler. */
+export interface RulerTooth {
+  /** The cell, counted along the band. */
+  k: number;
+  cx: number;
+  gs: RulerGlyph[];
+  zoneInk: number;
+  v: number;
+  /** How sure its least certain digit is. */
+  conf: number;
+  ok: boolean;
+}
+
+/** A cell of the ruler that can't be read: it leaves the window, or is full of ink. */
+export interface UnreadTooth {
+  k: number;
+  ob?: 1 | 2;
+  zoneInk?: number;
+}
+
+export interface RulerReading {
+  k: number;
+  v: number;
+  conf: number;
+  x: number;
+}
+
+/** A stretch of the picture in which a ruler is looked for. */
+export interface RulerBand extends BandWindow {
+  /** "x" for numbers beside each other, "y" for numbers one below the other. */
+  axis: 'x' | 'y';
+  /** The expected distance from number to number, in the picture's pixels. */
+  pitch: number;
+  /** Nothing counts from this place along the band on. */
+  end?: number | undefined;
+}
+
+/** How ink is told from the band, and how often it is enlarged. */
+export type InkSetting = readonly [threshold: number, zoom: number];
+
+/** What one look at a band brought to light; all places are pixels of the enlarged window. */
+export interface RulerReadSet extends RulerInk {
+  band: RulerBand;
+  /** The expected pitch, enlarged. */
+  pAx: number;
+  thr: number;
+  sc: number;
+  bPhi: number;
+  pitch: number;
+  /** The last cell with anything like a number in it. */
+  kMaxAll: number;
+  zjobs: RulerTooth[];
+  zrej: UnreadTooth[];
+  nums: RulerReading[];
+}
+
+const NUMBERS_MIN = 8;
+const SURE = 0.85;
+const PITCH_TOLERANCE = 0.06;
+/** From the middle of a cell to its ends, in cells; the rest may hold separators. */
+export const HALF_ZONE = 0.45;
+
+/** Reads the numbers along a band; null when nothing there looks like a ruler of the expected pitch. */
+export async function rocrBandRead(
+  model: ModelSession,
+  image: PixelImage,
+  band: RulerBand,
+  [thr, sc]: InkSetting,
+): Promise<RulerReadSet | null> {
+  const ink = rocrGlyphsIn(image, band, band.axis, { threshold: thr, zoom: sc, end: band.end });
+  const pAx = band.pitch * sc;
+  const comb = findComb(ink, band.axis, pAx);
+  if (!comb) return null;
+  const { teeth, unread } = cutTeeth(ink, band.axis, comb);
+  if (teeth.length < NUMBERS_MIN) return null;
+
+  if (!(await readTeeth(model, [{ ink, teeth }]))) return null;
+  return { ...ink, ...comb, band, pAx, thr, sc, zjobs: teeth, zrej: unread, nums: readingsOf(teeth) };
+}
+
+/** A band's ink with the cells cut out of it. */
+export interface InkedTeeth {
+  ink: RulerInk;
+  teeth: readonly RulerTooth[];
+}
+
+/** Sets the numbers of all teeth in one run; false when the model fails. */
+export async function readTeeth(model: ModelSession, bands: readonly InkedTeeth[]): Promise<boolean> {
+  const cells = bands.flatMap(({ ink: { ink, zw, zh }, teeth }) =>
+    teeth.flatMap(({ gs }) => gs.map((glyph) => rocrMkCell32(glyph, ink, zw, zh))),
+  );
+  const digits = await rocrReadDigits(model, cells);
+  if (!digits) return false;
+  let at = 0;
+  for (const tooth of bands.flatMap(({ teeth }) => teeth)) {
+    for (const { pn, pN } of digits.slice(at, at + tooth.gs.length)) {
+      tooth.v = tooth.v * 10 + pn;
+      tooth.conf = Math.min(tooth.conf, pN);
+    }
+    at += tooth.gs.length;
+    tooth.ok = tooth.conf >= SURE;
+  }
+  return true;
+}
+
+export const readingsOf = (teeth: readonly RulerTooth[]): RulerReading[] =>
+  teeth.flatMap(({ k, v, conf, cx, ok }) => (ok && v >= 1 && v <= 999 ? { k, v, conf, x: cx } : []));
+
+export type Comb = Pick<RulerReadSet, 'bPhi' | 'pitch' | 'kMaxAll'> & { kMin: number };
+
+/** The cells in which the numbers stand, by the ink that is as large as a number. */
+function findComb({ glyphs, zw, zh }: RulerInk, axis: 'x' | 'y', pAx: number): Comb | null {
+  const depth = axis === 'x' ? zh : zw;
+  const centres = glyphs
+    .filter(({ a, b, lo, hi }) => {
+      const length = b - a + 1;
+      const across = hi - lo + 1;
+      return length >= 0.18 * pAx && length <= 0.98 * pAx && across >= 2 && across <= 0.95 * depth;
+    })
+    .map(({ a, b }) => (a + b) / 2);
+  if (centres.length < NUMBERS_MIN) return null;
+  const { phase: bPhi, teeth } = bestComb(centres, pAx, 0.3);
+  const pitch = teeth.length >= NUMBERS_MIN && fitTeeth(teeth)?.slope;
+  if (!pitch || Math.abs(pitch - pAx) / pAx > PITCH_TOLERANCE) return null;
+  const places = centres.map((centre) => Math.round((centre - bPhi) / pitch));
+  return { bPhi, pitch, kMin: Math.min(...places), kMaxAll: Math.max(...places) };
+}
+
+/** The stretch of a ruler's cell `k` that can hold its number. */
+export const zoneOf = ({ bPhi, pitch }: Pick<Comb, 'bPhi' | 'pitch'>, k: number): [number, number] => {
+  const centre = bPhi + k * pitch;
+  return [Math.round(centre - HALF_ZONE * pitch), Math.round(centre + HALF_ZONE * pitch)];
+};
+
+/** The cells of a ruler with the glyphs of their numbers, of which each has at most `digits`. */
+export function cutTeeth(ink: RulerInk, axis: 'x' | 'y', comb: Comb, digits = 2) {
+  const teeth: RulerTooth[] = [];
+  const unread: UnreadTooth[] = [];
+  const length = axis === 'x' ? ink.zw : ink.zh;
+  for (let k = comb.kMin; k <= comb.kMaxAll; k++) {
+    const [from, to] = zoneOf(comb, k);
+    if (from < 0 || to >= length) {
+      unread.push({ k, ob: to >= length ? 2 : 1 });
+      continue;
+    }
+    const zone =
+      axis === 'x'
+        ? { x0: from, x1: to, y0: 0, y1: ink.zh - 1 }
+        : { x0: 0, x1: ink.zw - 1, y0: from, y1: to };
+    const cut = glyphsIn(ink, zone).filter((glyph) => isDigitSized(glyph, comb.pitch));
+    const zoneInk = cut.reduce((sum, { n }) => sum + n, 0);
+    const parts = cut.flatMap((glyph) => parted(ink, glyph, comb.pitch));
+    if (parts.length > 5) unread.push({ k, zoneInk });
+    else if (parts.length) {
+      const cx = comb.bPhi + k * comb.pitch;
+      teeth.push({ k, cx, gs: inkiest(parts, digits), zoneInk, v: 0, conf: 1, ok: false });
+    }
+  }
+  return { teeth, unread };
+}
+
+/** A digit cut apart by a watermark or a line leaves crumbs: the parts with the most ink are the number. */
+const inkiest = (parts: RulerGlyph[], digits: number): RulerGlyph[] =>
+  parts.length <= digits
+    ? parts
+    : [...parts]
+        .sort((a, b) => b.n - a.n)
+        .slice(0, digits)
+        .sort((a, b) => a.x0 - b.x0);
+
+function isDigitSized(glyph: RulerGlyph, pitch: number): boolean {
+  const { w, h } = boxSize(glyph);
+  return h >= 6 && w >= 3 && glyph.n >= 8 && w <= 0.62 * pitch;
+}
+
+/** Ink in neighbouring columns of a zone, from left to right. */
+function glyphsIn({ ink, zw }: RulerInk, { x0, x1, y0, y1 }: PixelBox): RulerGlyph[] {
+  const found: RulerGlyph[] = [];
+  let glyph: RulerGlyph | null = null;
+  for (let x = x0; x <= x1; x++) {
+    const column = columnInk(ink, zw, x, y0, y1);
+    if (!column.n) {
+      glyph = null;
+      continue;
+    }
+    if (!glyph) {
+      glyph = { x0: x, ...column, x1: x };
+      found.push(glyph);
+      continue;
+    }
+    glyph.x1 = x;
+    glyph.n += column.n;
+    glyph.y0 = Math.min(glyph.y0, column.y0);
+    glyph.y1 = Math.max(glyph.y1, column.y1);
+  }
+  return found.filter(({ n, y0: top, y1: bottom }) => n >= 3 && bottom > top);
+}
+
+function columnInk(ink: Uint8Array, zw: number, x: number, from: number, to: number) {
+  const column = { n: 0, y0: to, y1: from };
+  for (let y = from; y <= to; y++) {
+    if (!ink[y * zw + x]) continue;
+    if (!column.n++) column.y0 = y;
+    column.y1 = y;
+  }
+  return column;
+}
+
+/** Two digits that touch are cut where they hang together least. */
+function parted(raster: RulerInk, glyph: RulerGlyph, pitch: number): RulerGlyph[] {
+  const { w, h } = boxSize(glyph);
+  if (!(w > 0.34 * pitch || (w >= 8 && w > 0.92 * h))) return [glyph];
+  let valley = -1;
+  let least = Math.max(2, 0.3 * h);
+  for (let x = glyph.x0 + 2; x <= glyph.x1 - 2; x++) {
+    const { n } = columnInk(raster.ink, raster.zw, x, glyph.y0, glyph.y1);
+    if (n < least || (valley < 0 && n === least)) [valley, least] = [x, n];
+  }
+  if (valley < 0) return [glyph];
+  const parts = [
+    boxedInk(raster, { ...glyph, x1: valley - 1 }),
+    boxedInk(raster, { ...glyph, x0: valley }),
+  ];
+  return parts.every((part) => boxSize(part).w >= 3 && part.n >= 8) ? parts : [glyph];
+}
+
+function boxedInk({ ink, zw }: RulerInk, { x0, x1, y0, y1 }: PixelBox): RulerGlyph {
+  const box = { x0, x1, y0: y1, y1: y0, n: 0 };
+  for (let x = x0; x <= x1; x++) {
+    const column = columnInk(ink, zw, x, y0, y1);
+    if (!column.n) continue;
+    box.n += column.n;
+    box.y0 = Math.min(box.y0, column.y0);
+    box.y1 = Math.max(box.y1, column.y1);
+  }
+  return box;
+}

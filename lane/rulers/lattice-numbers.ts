@@ -1,0 +1,189 @@
+import type { ModelSession } from '../core/sessions.ts';
+import type { PixelImage } from '../image/types.ts';
+import type { Axis, AxisCells, Lattice } from '../lattice/axis.ts';
+import { cutTeeth, type InkedTeeth, type RulerTooth, readTeeth } from './band-read.ts';
+import { rocrGlyphsIn } from './glyphs.ts';
+
+/** A ruler among a lattice's lines of cells, which go on beyond the grid to the picture's edges. */
+export interface NumberedLine {
+  /** Which row of cells holds the numbers of columns, or which column those of rows. */
+  line: number;
+  /** The cell with the number 1, and how many there are up to the last number, counted as the lattice counts. */
+  first: number;
+  count: number;
+  /** How many numbers say so. */
+  votes: number;
+  /** Nothing like a number follows the last one. */
+  ends: boolean;
+}
+
+/** Cells of a lattice along one axis and across it, as far as they lie in the picture. */
+interface Field {
+  image: PixelImage;
+  axis: Axis;
+  along: AxisCells;
+  across: AxisCells;
+  first: number;
+  last: number;
+}
+
+const INK = 28;
+/** Cells that a line must hold with print on even ground, and how far grounds may differ from one to the next. */
+const PRINTED_MIN = 5;
+const EVEN = 12;
+/** Cells without print that a ruler may have, and cells read beyond its ends. */
+const GAP = 12;
+const MORE = 3;
+const LINES_READ = 12;
+const VOTES_MIN = 6;
+/** Numbers read before a line is read as a whole, and how many of them have to agree. */
+const SAMPLE = 10;
+const SAMPLE_VOTES = 3;
+/** Digits of fewer pixels are told apart only when enlarged. */
+const SMALL_PITCH = 26;
+
+/** All rulers along an axis, wherever in the picture they are: beside the grid, or among what was taken for cells. */
+export async function findNumberedLines(
+  model: ModelSession,
+  image: PixelImage,
+  lattice: Lattice,
+  axis: Axis,
+): Promise<NumberedLine[]> {
+  const along = lattice[axis];
+  const across = lattice[axis === 'X' ? 'Y' : 'X'];
+  const [length, depth] = axis === 'X' ? [image.w, image.h] : [image.h, image.w];
+  const [first, last] = cellsWithin(along, length);
+  const field = { image, axis, along, across, first, last };
+  const [top, bottom] = cellsWithin(across, depth);
+  const promising: Stretch[] = [];
+  for (let line = top; line <= bottom; line++) {
+    const stretch = evenlyPrinted(field, line);
+    if (stretch && stretch.printed >= PRINTED_MIN) promising.push(stretch);
+  }
+  promising.sort((a, b) => b.printed - a.printed);
+  const cuts = promising.slice(0, LINES_READ).map((stretch) => cutStretch(field, stretch));
+  const samples = cuts.map(({ ink, teeth }) => {
+    const step = Math.max(1, Math.floor(teeth.length / SAMPLE));
+    return { ink, teeth: teeth.filter((_, i) => i % step === 0) };
+  });
+  if (!(await readTeeth(model, samples))) return [];
+  const found: NumberedLine[] = [];
+  for (const [i, cut] of cuts.entries()) {
+    const numbered = vote(samples[i].teeth).votes >= SAMPLE_VOTES && (await readWhole(model, field, cut));
+    if (numbered) found.push(numbered);
+  }
+  return found;
+}
+
+/** The first and the last cell of an endless lattice that lie wholly inside the picture. */
+const cellsWithin = ({ origin, pitch }: AxisCells, size: number): [number, number] => [
+  Math.ceil(-origin / pitch),
+  Math.floor((size - origin) / pitch) - 1,
+];
+
+/** The part of a line in which a ruler may lie. */
+interface Stretch {
+  line: number;
+  first: number;
+  last: number;
+  printed: number;
+}
+
+/**
+ * Where a line's cells hold a little print on one ground. Beads differ from cell to cell, and paper holds no print. Every
+ * other cell is looked at.
+ */
+function evenlyPrinted({ image, axis, along, across, first, last }: Field, line: number): Stretch | null {
+  const top = across.origin + line * across.pitch;
+  let longest: Stretch | null = null;
+  let stretch: Stretch | null = null;
+  let before = -1;
+  for (let k = first; k <= last; k += 2) {
+    const left = along.origin + k * along.pitch;
+    const ground =
+      axis === 'X'
+        ? groundOfPrint(image, left, top, along.pitch)
+        : groundOfPrint(image, top, left, along.pitch);
+    if (ground < 0) continue;
+    if (!stretch || Math.abs(ground - before) > EVEN || k - stretch.last > GAP) {
+      stretch = { line, first: k, last: k, printed: 0 };
+    }
+    stretch.last = k;
+    stretch.printed++;
+    before = ground;
+    if (!longest || stretch.printed > longest.printed) longest = stretch;
+  }
+  return longest && { ...longest, first: Math.max(first, longest.first - MORE), last: Math.min(last, longest.last + MORE) };
+}
+
+const SAMPLES = 13;
+
+/** The brightness of the ground in a cell with a little print; -1 for cells without any, and for busy ones. */
+function groundOfPrint({ rgb, w }: PixelImage, left: number, top: number, pitch: number): number {
+  const levels = new Uint16Array(256);
+  const step = (0.76 * pitch) / (SAMPLES - 1);
+  for (let j = 0; j < SAMPLES; j++) {
+    const row = Math.floor(top + 0.12 * pitch + j * step) * w;
+    // Green alone is close enough to brightness.
+    for (let i = 0; i < SAMPLES; i++) levels[rgb[(row + Math.floor(left + 0.12 * pitch + i * step)) * 3 + 1]]++;
+  }
+  const count = SAMPLES * SAMPLES;
+  let ground = 0;
+  for (let below = levels[0]; below * 2 <= count; below += levels[ground]) ground++;
+  let ink = 0;
+  for (let level = 0; level < 256; level++) if (Math.abs(level - ground) >= INK) ink += levels[level];
+  return ink >= 0.03 * count && ink <= 0.45 * count ? ground : -1;
+}
+
+interface CutStretch extends InkedTeeth {
+  stretch: Stretch;
+}
+
+function cutStretch({ image, axis, along, across }: Field, stretch: Stretch): CutStretch {
+  const { line, first, last } = stretch;
+  const start = Math.round(along.origin + first * along.pitch);
+  const end = Math.round(along.origin + (last + 1) * along.pitch);
+  const side = Math.round(across.origin + line * across.pitch);
+  const sideEnd = Math.round(across.origin + (line + 1) * across.pitch);
+  const [direction, window] =
+    axis === 'X'
+      ? (['x', { x0: start, x1: end, y0: side, y1: sideEnd }] as const)
+      : (['y', { x0: side, x1: sideEnd, y0: start, y1: end }] as const);
+  const zoom = along.pitch < SMALL_PITCH ? 2 : 1;
+  const ink = rocrGlyphsIn(image, window, direction, { threshold: INK, zoom });
+  const comb = {
+    bPhi: (along.origin + (first + 0.5) * along.pitch - start) * zoom,
+    pitch: along.pitch * zoom,
+    kMin: 0,
+    kMaxAll: last - first,
+  };
+  return { stretch, ink, teeth: cutTeeth(ink, direction, comb, 3).teeth };
+}
+
+/** Reads all numbers of a stretch. A ruler that goes on at its end is read again as far as it reaches. */
+async function readWhole(model: ModelSession, field: Field, cut: CutStretch): Promise<NumberedLine | null> {
+  const { stretch, teeth } = cut;
+  const unread = teeth.map((tooth) => ({ ...tooth, v: 0, conf: 1 }));
+  if (!(await readTeeth(model, [{ ...cut, teeth: unread }]))) return null;
+  const { offset, votes } = vote(unread);
+  if (votes < VOTES_MIN) return null;
+  const { line, first, last } = stretch;
+  let count = Math.max(...unread.filter(({ ok, k, v }) => ok && k - v === offset).map(({ v }) => v));
+  // The last numbers may be read less surely.
+  while (unread.some(({ k, v }) => k - v === offset && v === count + 1)) count++;
+  if (first + offset + 1 + count >= last && last < field.last) {
+    const longer = { ...stretch, last: Math.min(field.last, last + count) };
+    return readWhole(model, field, cutStretch(field, longer));
+  }
+  const ends = !unread.some(({ k }) => k > count + offset && k <= count + offset + 2);
+  return { line, first: first + offset + 1, count, votes, ends };
+}
+
+/** By how much the cells' places and their numbers differ, as most of them say. */
+function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
+  const counts = new Map<number, number>();
+  for (const { k, v, ok } of teeth) if (ok) counts.set(k - v, (counts.get(k - v) ?? 0) + 1);
+  let best = { offset: 0, votes: 0 };
+  for (const [offset, votes] of counts) if (votes > best.votes) best = { offset, votes };
+  return best;
+}
