@@ -1,4 +1,3 @@
-import type { RulerReaders } from '../lattice/final-checks.ts';
 import { type Setting, settingsOf } from '../switches.ts';
 import type { EngineHost } from './host.ts';
 import type { ModelCache } from './model-sessions.ts';
@@ -12,8 +11,6 @@ export interface EngineContext {
   readonly run: RunState;
   /** The loaded models; they live as long as the engine. */
   readonly models: ModelCache;
-  /** Readers of the rulers printed around a chart; finding its lattice asks those that are there. */
-  readonly rulers: RulerReaders;
   /** What modules keep for as long as the engine lives, by the function that made it: see `once`. */
   readonly memory: Map<unknown, unknown>;
 }
@@ -27,7 +24,6 @@ export function createContext(host: EngineHost): EngineContext {
     setting: settingsOf(host.env),
     run: createRunState(),
     models: { ppStat: 'off', loads: new Map() },
-    rulers: {},
     memory: new Map(),
   };
 }

@@ -1,26 +1,12 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { phaseDistance } from '../math/numeric.ts';
+import { rulerOcrRead } from '../rulers/four-sides.ts';
+import { rulerGeoFix } from '../rulers/ruler-bands.ts';
 import type { AxisCells } from './axis.ts';
 import { geometryOf, gridOf, isLattice, type Located } from './geometry.ts';
 import { pitch2xGuard } from './half-pitch.ts';
-
-/** Lattices measured on the rulers printed around a chart. */
-export interface RulerReaders {
-  /** From the bands above and below the grid; null unless `loc` is badly off. */
-  rulerGeoFix?(ctx: EngineContext, image: PixelImage, loc: GridGeometry): GridGeometry | null;
-  /** From the printed numbers; an axis whose two rulers disagree is missing. */
-  rulerOcrRead?(
-    ctx: EngineContext,
-    sess: ModelSession,
-    rgb: Uint8Array,
-    w: number,
-    h: number,
-    pitchX: number,
-    pitchY: number,
-  ): Promise<Partial<GridGeometry>>;
-}
 
 export interface LocateOptions {
   /** Pitches, and perhaps phases, to use in place of the measured ones: [X, Y] or [X, Y, phase X, phase Y]. */
@@ -40,7 +26,7 @@ export async function checkLattice(
   opts: LocateOptions,
   locateAgain: (opts: LocateOptions) => Promise<Located>,
 ): Promise<GridGeometry> {
-  const { setting, rulers } = ctx;
+  const { setting } = ctx;
   const depth = opts._p2x ?? 0;
   const attempt = async <Answer>(tag: string, check: () => Answer): Promise<Awaited<Answer> | null> => {
     try {
@@ -64,23 +50,21 @@ export async function checkLattice(
   if (opts.forceGeom || depth > 0) return loc;
 
   if (setting('RULER_GEOFIX')) {
-    const measured = await attempt('RULERGEO', () => rulers.rulerGeoFix?.(ctx, image, loc));
+    const measured = await attempt('RULERGEO', () => rulerGeoFix(ctx, image, loc));
     if (measured) return { ...geometryOf(gridOf(measured)), rulerFixed: true };
   }
   const digits = sessions.chipDigitText;
   if (setting('RULER_OCR') && digits) {
-    const { rgb, w, h } = image;
-    const printed = await attempt('RULER_OCR', () =>
-      rulers.rulerOcrRead?.(ctx, digits, rgb, w, h, loc.pitchX, loc.pitchY),
-    );
+    const pitches = { X: loc.pitchX, Y: loc.pitchY };
+    const printed = await attempt('RULER_OCR', () => rulerOcrRead(ctx, digits, image, pitches));
     return (printed && adoptPrinted(image, loc, printed)) ?? loc;
   }
   return loc;
 }
 
 /** Takes over each axis on which printed numbers contradict the lattice and are credible; null if none does. */
-function adoptPrinted(
-  { w, h }: PixelImage,
+export function adoptPrinted(
+  { w, h }: Pick<PixelImage, 'w' | 'h'>,
   loc: GridGeometry,
   printed: Partial<GridGeometry>,
 ): GridGeometry | null {

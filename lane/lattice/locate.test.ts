@@ -7,10 +7,10 @@ import type { ModelSession } from '../core/sessions.ts';
 import { testContext } from '../core/testing.ts';
 import type { GridGeometry } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
-import type { LocateOptions, RulerReaders } from './final-checks.ts';
+import { adoptPrinted, type LocateOptions } from './final-checks.ts';
 import { locate } from './locate.ts';
 import { SAMPLES } from './profiles.ts';
-import { answering, lookingModels, marks, paint, WHITE } from './testing.ts';
+import { lookingModels, marks, paint, WHITE } from './testing.ts';
 
 test('the lattice of a drawn chart is found to half a pixel', async () => {
   const ctx = createContext({ ...nodeHost, env: {} });
@@ -89,38 +89,24 @@ test('given pitches replace the measured ones, their phases are found in the pic
   expect(await find(23, { forceGeom: [CELL, CELL, START + 10 * CELL, START] })).toMatchObject(expected);
 });
 
-const withRulers = (rulers: RulerReaders): EngineContext => ({ ...testContext({ RULER_OCR: '1' }), rulers });
-const onRulers = { cols: 22, rows: 20, pitchX: CELL, pitchY: CELL, originX: START - CELL, originY: START };
+const found = { cols: 20, rows: 20, pitchX: CELL, pitchY: CELL, originX: START, originY: START };
 
-test('a lattice measured on the rulers holds, but never against a given one', async () => {
-  const ctx = withRulers({ rulerGeoFix: () => onRulers });
-  expect(await find(CELL, {}, ctx)).toMatchObject({ ...onRulers, phaseX: 0, rulerFixed: true });
-  expect(await find(CELL, { forceGeom: [CELL, CELL] }, ctx)).toMatchObject({ cols: 20 });
-});
-
-test.each<[string, Partial<GridGeometry>, object]>([
+test.each<[string, Partial<GridGeometry>, object | null]>([
   [
     'another count',
     { cols: 22, pitchX: 40, originX: 40 },
     { cols: 22, rows: 20, rocrFixed: true, rulerFixed: false },
   ],
-  ['the same lattice', { cols: 20, pitchX: 40, originX: 84 }, { cols: 20, rocrFixed: undefined }],
+  ['the same lattice', { cols: 20, pitchX: 40, originX: 84 }, null],
   [
     'a lattice a fifth of a cell off',
     { rows: 20, pitchY: 40, originY: 88 },
     { originY: 88, rulerFixed: true },
   ],
-  ['another pitch', { cols: 22, pitchX: 43, originX: 40 }, { cols: 20, rocrFixed: undefined }],
-  ['cells outside the picture', { cols: 24, pitchX: 40, originX: 80 }, { cols: 20, rocrFixed: undefined }],
-])('numbers on the rulers that say %s', async (_, printed, expected) => {
-  const ctx = withRulers({
-    rulerGeoFix: () => {
-      throw new Error('no rulers');
-    },
-    rulerOcrRead: async () => printed,
-  });
-  const models = { ...lookingModels(marks(inSamples(CELL), inSamples(START))), chipDigitText: answering({}) };
-  expect({ rocrFixed: undefined, ...(await locate(ctx, models, chart.rgb, SIZE, SIZE)) }).toMatchObject(
-    expected,
-  );
+  ['another pitch', { cols: 22, pitchX: 43, originX: 40 }, null],
+  ['cells outside the picture', { cols: 24, pitchX: 40, originX: 80 }, null],
+])('numbers on the rulers that say %s', (_, printed, expected) => {
+  const adopted = adoptPrinted({ w: SIZE, h: SIZE }, found, printed);
+  if (expected) expect(adopted).toMatchObject(expected);
+  else expect(adopted).toBeNull();
 });

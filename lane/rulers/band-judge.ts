@@ -61,7 +61,10 @@ function agreeing({ nums, pitch }: RulerReadSet): RulerReading[] {
     bins.set(bin, (bins.get(bin) ?? 0) + 1);
   }
   const order = [...bins.keys()];
-  const ranked = [...order.filter((bin) => bin >= 0).sort((a, b) => a - b), ...order.filter((bin) => bin < 0)];
+  const ranked = [
+    ...order.filter((bin) => bin >= 0).sort((a, b) => a - b),
+    ...order.filter((bin) => bin < 0),
+  ];
   const votes = (bin: number) => bins.get(bin) ?? 0;
   const peak = ranked.reduce((best, bin) => (votes(bin) >= votes(best) ? bin : best)) * BIN;
   return nums.filter((reading) => Math.abs(offset(reading) - peak) <= 0.35);
@@ -70,7 +73,8 @@ function agreeing({ nums, pitch }: RulerReadSet): RulerReading[] {
 /** After the last number nothing stands that may be one, and the window shows so. */
 function endsInSight(set: RulerReadSet, last: number, typicalInk: number): boolean {
   if (set.zjobs.some(({ k }) => k > last)) return false;
-  if (set.zrej.some(({ k, ob, zoneInk = 0 }) => k > last && (ob || zoneInk >= 0.25 * typicalInk))) return false;
+  if (set.zrej.some(({ k, ob, zoneInk = 0 }) => k > last && (ob || zoneInk >= 0.25 * typicalInk)))
+    return false;
   const [from, to] = zoneOf(set, set.kMaxAll + 1);
   return from >= 0 && to < (set.band.axis === 'x' ? set.zw : set.zh);
 }
@@ -135,7 +139,9 @@ export function rocrPoolVotes(main: RulerReadSet, sets: readonly RulerReadSet[])
       const { sum, most, count } = votes.get(v) ?? { sum: 0, most: 0, count: 0 };
       votes.set(v, { sum: sum + conf, most: Math.max(most, conf), count: count + 1 });
     }
-    const [v, { sum, most, count }] = [...votes].reduce((best, vote) => (vote[1].sum > best[1].sum ? vote : best));
+    const [v, { sum, most, count }] = [...votes].reduce((best, vote) =>
+      vote[1].sum > best[1].sum ? vote : best,
+    );
     const ok = most >= 0.85 || (count >= 2 && sum >= 1.3);
     changed ||= v !== tooth.v || ok !== tooth.ok;
     Object.assign(tooth, { v, ok, conf: Math.min(1, most + 0.55 * (sum - most)) });

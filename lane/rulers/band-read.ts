@@ -229,10 +229,7 @@ function parted(raster: RulerInk, glyph: RulerGlyph, pitch: number): RulerGlyph[
     if (n < least || (valley < 0 && n === least)) [valley, least] = [x, n];
   }
   if (valley < 0) return [glyph];
-  const parts = [
-    boxedInk(raster, { ...glyph, x1: valley - 1 }),
-    boxedInk(raster, { ...glyph, x0: valley }),
-  ];
+  const parts = [boxedInk(raster, { ...glyph, x1: valley - 1 }), boxedInk(raster, { ...glyph, x0: valley })];
   return parts.every((part) => boxSize(part).w >= 3 && part.n >= 8) ? parts : [glyph];
 }
 

@@ -1,6 +1,7 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells, Lattice } from '../lattice/axis.ts';
+import { upperMedian } from '../math/numeric.ts';
 import { cutTeeth, type InkedTeeth, type RulerTooth, readTeeth } from './band-read.ts';
 import { rocrGlyphsIn } from './glyphs.ts';
 
@@ -42,12 +43,16 @@ const SAMPLE_VOTES = 3;
 /** Digits of fewer pixels are told apart only when enlarged. */
 const SMALL_PITCH = 26;
 
-/** All rulers along an axis, wherever in the picture they are: beside the grid, or among what was taken for cells. */
+/**
+ * The rulers along an axis: right at the sides of the lattice or, when looked for everywhere, also among what was taken
+ * for cells and what wasn't.
+ */
 export async function findNumberedLines(
   model: ModelSession,
   image: PixelImage,
   lattice: Lattice,
   axis: Axis,
+  everywhere: boolean,
 ): Promise<NumberedLine[]> {
   const along = lattice[axis];
   const across = lattice[axis === 'X' ? 'Y' : 'X'];
@@ -57,6 +62,8 @@ export async function findNumberedLines(
   const [top, bottom] = cellsWithin(across, depth);
   const promising: Stretch[] = [];
   for (let line = top; line <= bottom; line++) {
+    const isBeside = Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < 1;
+    if (!everywhere && !isBeside) continue;
     const stretch = evenlyPrinted(field, line);
     if (stretch && stretch.printed >= PRINTED_MIN) promising.push(stretch);
   }
@@ -113,7 +120,13 @@ function evenlyPrinted({ image, axis, along, across, first, last }: Field, line:
     before = ground;
     if (!longest || stretch.printed > longest.printed) longest = stretch;
   }
-  return longest && { ...longest, first: Math.max(first, longest.first - MORE), last: Math.min(last, longest.last + MORE) };
+  return (
+    longest && {
+      ...longest,
+      first: Math.max(first, longest.first - MORE),
+      last: Math.min(last, longest.last + MORE),
+    }
+  );
 }
 
 const SAMPLES = 13;
@@ -125,7 +138,8 @@ function groundOfPrint({ rgb, w }: PixelImage, left: number, top: number, pitch:
   for (let j = 0; j < SAMPLES; j++) {
     const row = Math.floor(top + 0.12 * pitch + j * step) * w;
     // Green alone is close enough to brightness.
-    for (let i = 0; i < SAMPLES; i++) levels[rgb[(row + Math.floor(left + 0.12 * pitch + i * step)) * 3 + 1]]++;
+    for (let i = 0; i < SAMPLES; i++)
+      levels[rgb[(row + Math.floor(left + 0.12 * pitch + i * step)) * 3 + 1]]++;
   }
   const count = SAMPLES * SAMPLES;
   let ground = 0;
@@ -137,6 +151,9 @@ function groundOfPrint({ rgb, w }: PixelImage, left: number, top: number, pitch:
 
 interface CutStretch extends InkedTeeth {
   stretch: Stretch;
+  /** The numbers stand side by side. */
+  across: boolean;
+  pitch: number;
 }
 
 function cutStretch({ image, axis, along, across }: Field, stretch: Stretch): CutStretch {
@@ -157,7 +174,8 @@ function cutStretch({ image, axis, along, across }: Field, stretch: Stretch): Cu
     kMin: 0,
     kMaxAll: last - first,
   };
-  return { stretch, ink, teeth: cutTeeth(ink, direction, comb, 3).teeth };
+  const { teeth } = cutTeeth(ink, direction, comb, 3);
+  return { stretch, ink, teeth, across: axis === 'X', pitch: comb.pitch };
 }
 
 /** Reads all numbers of a stretch. A ruler that goes on at its end is read again as far as it reaches. */
@@ -169,14 +187,28 @@ async function readWhole(model: ModelSession, field: Field, cut: CutStretch): Pr
   if (votes < VOTES_MIN) return null;
   const { line, first, last } = stretch;
   let count = Math.max(...unread.filter(({ ok, k, v }) => ok && k - v === offset).map(({ v }) => v));
-  // The last numbers may be read less surely.
-  while (unread.some(({ k, v }) => k - v === offset && v === count + 1)) count++;
+  const inkAt = (k: number) => inkIn(cut, k + offset);
+  const typical = upperMedian(unread.filter(({ ok }) => ok).map(({ v }) => inkAt(v)));
+  // Digits that touch can't be read, yet have as much ink as the numbers before.
+  if (inkAt(count + 1) > 0.6 * typical && inkAt(count + 1) < 1.6 * typical) count++;
   if (first + offset + 1 + count >= last && last < field.last) {
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
     return readWhole(model, field, cutStretch(field, longer));
   }
-  const ends = !unread.some(({ k }) => k > count + offset && k <= count + offset + 2);
+  const ends = Math.max(inkAt(count + 1), inkAt(count + 2)) < 0.25 * typical;
   return { line, first: first + offset + 1, count, votes, ends };
+}
+
+/** How many ink pixels there are in the middle of a cell of the stretch. */
+function inkIn({ ink: { ink, zw, zh }, across, pitch }: CutStretch, k: number): number {
+  const from = Math.max(0, Math.round((k + 0.15) * pitch));
+  const to = Math.min(across ? zw : zh, Math.round((k + 0.85) * pitch));
+  let sum = 0;
+  for (let i = from; i < to; i++) {
+    if (across) for (let y = 0; y < zh; y++) sum += ink[y * zw + i];
+    else for (let x = 0; x < zw; x++) sum += ink[i * zw + x];
+  }
+  return sum;
 }
 
 /** By how much the cells' places and their numbers differ, as most of them say. */

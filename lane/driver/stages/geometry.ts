@@ -5,6 +5,7 @@ import type { GridGeometry } from '../../image/types.ts';
 import { GR } from '../../lattice/features.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
+import { sizeByRulers } from '../../rulers/size.ts';
 import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
 import { turned } from './straighten.ts';
@@ -24,6 +25,9 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     }
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
+    const { chipDigitText } = sessions;
+    const isPhoto = run.picture.taken !== null;
+    loc = (chipDigitText && (await sizeByRulers(chipDigitText, run.picture, loc, isPhoto))) ?? loc;
     run.grid.loc = marks.keepsOrigin ? loc : await settleOrigin(sessions.cell, run.picture, loc);
   }
 

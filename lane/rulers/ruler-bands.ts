@@ -1,0 +1,303 @@
+import type { EngineContext } from '../core/context.ts';
+import { luma709 } from '../image/luma.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { gaps, mean, phaseDistance, upperMedian } from '../math/numeric.ts';
+import { bestComb, fitTeeth } from './comb.ts';
+
+/** The separators of a ruler's cells. */
+interface Separators {
+  n: number;
+  pitch: number;
+  first: number;
+  count: number;
+  /** The share of gaps that are one cell wide. */
+  tidy: number;
+}
+
+/** A ruler above or below a grid: its rows, the end outside. */
+interface Band {
+  c0: number;
+  c1: number;
+  lat: Separators;
+}
+
+/** Brightness row by row, worked out when a row is looked at: most never are. */
+interface Rows extends PixelImage {
+  luma(y: number): Float32Array;
+}
+
+const DARK = 170;
+/** Paper is brighter on average. */
+const TINTED = 246;
+
+function rowsOf(image: PixelImage): Rows {
+  const known: Float32Array[] = [];
+  const luma = (y: number) => {
+    known[y] ??= Float32Array.from({ length: image.w }, (_, x) => luma709(image.rgb, (y * image.w + x) * 3));
+    return known[y];
+  };
+  return { ...image, luma };
+}
+
+/**
+ * Measures the lattice between the tinted rulers above and below a grid: their separators give its columns, the lines
+ * that close the grid its rows. Both have to agree. Null unless `loc` is badly off, or all that is measured is wanted.
+ */
+export function rulerGeoFix(
+  { setting }: Pick<EngineContext, 'setting'>,
+  image: PixelImage,
+  loc: GridGeometry,
+  { adoptAll = false } = {},
+): GridGeometry | null {
+  const { originY, rows, pitchX, pitchY } = loc;
+  if (!(pitchX > 6 && pitchX < 0.3 * image.w && pitchY > 6 && pitchY < 0.3 * image.h)) return null;
+  const picture = rowsOf(image);
+  const bottomEdge = originY + rows * pitchY;
+  const reaches = [
+    [originY - 2.5 * pitchY, originY + 1.3 * pitchY],
+    [bottomEdge - 3.5 * pitchY, bottomEdge + 2.5 * pitchY],
+  ] as const;
+  let [top, bottom] = reaches.map(([from, to]) => findSeparatedBand(picture, loc, from, to));
+  const anyStyle = setting('RULER_GEOFIX2') && !(top && bottom);
+  if (anyStyle) {
+    top ??= findStripedBand(picture, loc, ...reaches[0]);
+    bottom ??= findStripedBand(picture, loc, ...reaches[1]);
+  }
+  const measured = top && bottom && measureBetween(picture, loc, top, bottom, anyStyle);
+  if (!measured || !isPlausible(measured, loc, image)) return null;
+  return adoptAll ? measured : correction(measured, loc, anyStyle && setting('RULER_GEOFIX2_COUNT'));
+}
+
+function measureBetween(
+  picture: Rows,
+  { pitchY }: GridGeometry,
+  top: Band,
+  bottom: Band,
+  anyStyle: boolean,
+): GridGeometry | null {
+  const { pitch } = top.lat;
+  if (Math.abs(pitch - bottom.lat.pitch) / pitch > 0.02) return null;
+  if (phaseDistance(top.lat.first, bottom.lat.first, pitch) > 0.15 * pitch) return null;
+  const above = tintedSpan(picture, top);
+  const below = tintedSpan(picture, bottom);
+  if (!above || !below || Math.abs(above[0] - below[0]) > 1.5) return null;
+  const firstLine = nearestLine(picture, top.c1, pitchY, above);
+  const lastLine = nearestLine(picture, bottom.c0, pitchY, below);
+  if (firstLine === null || lastLine === null || lastLine <= firstLine) return null;
+
+  const pitchX = (pitch + bottom.lat.pitch) / 2;
+  // A ruler has one more cell at either end, above those of the rulers beside the grid.
+  const cells = ([start, end]: [number, number]) => Math.round((end - start) / pitchX) - 2;
+  const [first, second] = anyStyle ? [top.lat.count, bottom.lat.count] : [cells(above), cells(below)];
+  if (Math.abs(first - second) > (anyStyle ? 3 : 0)) return null;
+  return {
+    originX: above[0] + pitchX,
+    originY: firstLine,
+    cols: Math.round((first + second) / 2),
+    rows: Math.round((lastLine - firstLine) / pitchY),
+    pitchX,
+    pitchY,
+  };
+}
+
+function isPlausible(found: GridGeometry, loc: GridGeometry, { w, h }: PixelImage): boolean {
+  const fits = (origin: number, pitch: number, count: number, before: number, size: number) =>
+    count >= 6 &&
+    count <= 240 &&
+    Math.abs(count - before) <= 4 &&
+    origin > -0.6 * pitch &&
+    origin + count * pitch < size + 0.6 * pitch;
+  return (
+    fits(found.originX, found.pitchX, found.cols, loc.cols, w) &&
+    fits(found.originY, found.pitchY, found.rows, loc.rows, h)
+  );
+}
+
+/** Only what would cut through cells is corrected, and rows only together with columns, unless counts tell enough. */
+function correction(found: GridGeometry, loc: GridGeometry, byCount: boolean): GridGeometry | null {
+  const { pitchX, pitchY } = loc;
+  const isOffX = phaseDistance(found.originX, loc.originX, pitchX) >= 0.25 * pitchX;
+  const isOffY = phaseDistance(found.originY, loc.originY, pitchY) >= 0.15 * pitchY;
+  const columns = isOffX || (byCount && found.cols !== loc.cols);
+  const rows = (isOffX && (isOffY || found.rows !== loc.rows)) || (byCount && found.rows !== loc.rows);
+  if (!columns && !rows) return null;
+  return {
+    ...found,
+    ...(!columns && { originX: loc.originX, cols: loc.cols }),
+    ...(!rows && { originY: loc.originY, rows: loc.rows }),
+  };
+}
+
+/** Windows of a height between two rows, a quarter of it apart. */
+function* windows({ h }: Rows, from: number, to: number, height: number): Generator<[number, number]> {
+  const end = Math.min(h - 1, Math.ceil(to));
+  for (let c = Math.max(2, Math.floor(from)); c + height <= end; c += Math.max(2, Math.floor(height / 4))) {
+    yield [c, c + height];
+  }
+}
+
+/** A ruler with dark separators on a bluish ground. */
+function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from: number, to: number) {
+  const height = Math.max(10, Math.round(pitchY));
+  let best: Band | null = null;
+  for (const [c0, c1] of windows(picture, from, to, height)) {
+    const dark = columnSums(picture, c0, c1, (luma) => Number(luma < DARK));
+    const most = dark.reduce((a, b) => Math.max(a, b), 0);
+    if (most < 0.35 * height) continue;
+    const least = Math.max(0.35 * height, 0.45 * most);
+    const lat = separatorsOf(
+      centresOf(
+        merged(
+          runsOf(dark, (count) => count >= least),
+          3,
+        ),
+      ),
+      pitchX,
+    );
+    if (lat && lat.n > (best?.lat.n ?? 0) && isBluish(picture, c0, c1)) best = { c0, c1, lat };
+  }
+  return best;
+}
+
+function isBluish({ rgb, w }: Rows, c0: number, c1: number): boolean {
+  const tints: number[] = [];
+  for (let y = c0; y < c1; y += 2) {
+    for (let x = 0; x < w; x += 2) {
+      const i = (y * w + x) * 3;
+      if (luma709(rgb, i) > 195) tints.push(rgb[i + 2] - rgb[i]);
+    }
+  }
+  return tints.length > 0 && upperMedian(tints) >= 18;
+}
+
+function separatorsOf(centres: readonly number[], expected: number): Separators | null {
+  if (centres.length < 10) return null;
+  const gap = upperMedian(gaps(centres));
+  if (!(gap > 0.5 * expected) || Math.abs(gap - expected) / expected > 0.06) return null;
+  const found = combOfGaps(centres, gap, 10);
+  return found && Math.abs(found.pitch - expected) / expected <= 0.06 ? found : null;
+}
+
+function combOfGaps(centres: readonly number[], gap: number, least: number): Separators | null {
+  const { teeth } = bestComb(centres, gap, 0.25);
+  const pitch = teeth.length >= least ? fitTeeth(teeth)?.slope : undefined;
+  if (!pitch) return null;
+  const first = teeth[0].x;
+  const last = teeth[teeth.length - 1].x;
+  const between = gaps(centres);
+  const tidy = between.filter((value) => Math.abs(value - gap) <= 0.25 * gap).length / between.length;
+  return { n: teeth.length, pitch, first, count: Math.round((last - first) / pitch) + 1, tidy };
+}
+
+/** A ruler of any style, light on dark or dark on light: columns of numbers that stand out from their ground. */
+function findStripedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from: number, to: number) {
+  let best: Band | null = null;
+  for (const [least, share] of [
+    [8, 0.6],
+    [10, 1],
+    [12, 1.6],
+  ]) {
+    const height = Math.max(least, Math.round(share * pitchY));
+    for (const [c0, c1] of windows(picture, from, to, height)) {
+      const lat = stripesOf(columnMeans(picture, c0, c1), pitchX);
+      if (lat && lat.n > (best?.lat.n ?? 0) && isTinted(picture, c0, c1)) best = { c0, c1, lat };
+    }
+  }
+  return best;
+}
+
+function stripesOf(profile: Float64Array, pitchX: number): Separators | null {
+  const middle = upperMedian(profile);
+  const off = profile.map((value) => Math.abs(value - middle));
+  const least = Math.max(2.5 * upperMedian(off), 6);
+  const runs = runsOf(off, (value) => value >= least);
+  if (runs.length < 8) return null;
+  let best: Separators | null = null;
+  const score = ({ tidy, n }: Separators) => tidy * Math.sqrt(n);
+  for (let reach = 2; reach <= 30; reach += 2) {
+    const centres = centresOf(merged(runs, reach));
+    const gap = upperMedian(gaps(centres));
+    const lat = centres.length >= 8 && gap >= 8 && gap <= 160 ? combOfGaps(centres, gap, 8) : null;
+    if (!lat || Math.abs(lat.pitch - gap) / gap > 0.08 || Math.abs(lat.pitch - pitchX) / pitchX > 0.06)
+      continue;
+    if (lat.tidy >= 0.3 && (!best || score(lat) > score(best))) best = lat;
+  }
+  return best;
+}
+
+/** A white row full of printed codes has no tint, and isn't dark. */
+function isTinted({ rgb, w }: Rows, c0: number, c1: number): boolean {
+  const sums = [0, 0, 0, 0];
+  let count = 0;
+  for (let y = c0; y < c1; y += 4) {
+    for (let x = 0; x < w; x += 4, count++) {
+      const i = (y * w + x) * 3;
+      for (let channel = 0; channel < 3; channel++) sums[channel] += rgb[i + channel];
+      sums[3] += luma709(rgb, i);
+    }
+  }
+  const [red, green, blue, luma] = sums.map((sum) => sum / count);
+  return Math.max(red, green, blue) - Math.min(red, green, blue) >= 12 || luma <= 195;
+}
+
+function columnSums(picture: Rows, c0: number, c1: number, value: (luma: number) => number): Float64Array {
+  const sums = new Float64Array(picture.w);
+  for (let y = c0; y < c1; y++) {
+    const row = picture.luma(y);
+    for (let x = 0; x < sums.length; x++) sums[x] += value(row[x]);
+  }
+  return sums;
+}
+
+const columnMeans = (picture: Rows, c0: number, c1: number): Float64Array =>
+  columnSums(picture, c0, c1, (luma) => luma).map((sum) => sum / (c1 - c0));
+
+type Run = [first: number, last: number];
+
+function runsOf(values: Float64Array, belongs: (value: number) => boolean): Run[] {
+  const runs: Run[] = [];
+  for (let i = 0; i < values.length; i++) {
+    if (!belongs(values[i])) continue;
+    const run = runs[runs.length - 1];
+    if (run && run[1] === i - 1) run[1] = i;
+    else runs.push([i, i]);
+  }
+  return runs;
+}
+
+function merged(runs: readonly Run[], reach: number): Run[] {
+  const joined: Run[] = [];
+  for (const [first, last] of runs) {
+    const before = joined[joined.length - 1];
+    if (before && first - before[1] <= reach) before[1] = last;
+    else joined.push([first, last]);
+  }
+  return joined;
+}
+
+const centresOf = (runs: readonly Run[]): number[] => runs.map(mean);
+
+/** From where to where a band differs from paper. */
+function tintedSpan(picture: Rows, { c0, c1 }: Band): Run | null {
+  const spans = merged(
+    runsOf(columnMeans(picture, c0, c1), (value) => value < TINTED),
+    3,
+  );
+  const length = ([first, last]: Run) => last - first;
+  return spans.length ? spans.reduce((a, b) => (length(b) > length(a) ? b : a)) : null;
+}
+
+/** The dark line that closes the grid beside a band: the window of the band may sit half a cell off. */
+function nearestLine({ luma, w, h }: Rows, near: number, pitch: number, [from, to]: Run): number | null {
+  const reach = Math.round(pitch);
+  const isLine = (y: number) => {
+    if (y < 1 || y > h - 1) return false;
+    const dark = luma(y).subarray(Math.max(0, from), Math.min(w - 1, to) + 1);
+    return dark.reduce((count, value) => count + Number(value < DARK), 0) >= 0.55 * (to - from);
+  };
+  for (let distance = 0; distance <= 0.85 * reach; distance++) {
+    if (isLine(near - distance)) return near - distance;
+    if (isLine(near + distance)) return near + distance;
+  }
+  return null;
+}

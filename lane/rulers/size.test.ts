@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { heldOutFaces } from '../../training/charts/fonts.ts';
+import { chooseLook } from '../../training/charts/look.ts';
+import { drawPage } from '../../training/charts/page.ts';
+import { Random } from '../../training/charts/random.ts';
+import { nodeHost } from '../node/host.ts';
+import { sizeByRulers } from './size.ts';
+
+const RULERS = { left: true, top: true, right: false, bottom: false };
+
+/** A chart of 30 × 24 cells whose rulers number every cell, or every fifth. */
+function chart(every: boolean) {
+  for (let seed = 1; ; seed++) {
+    const random = new Random(seed);
+    const wish = {
+      cols: 30,
+      rows: 24,
+      pitch: 32,
+      rulers: RULERS,
+      printed: true,
+      watermark: false,
+      screen: false,
+    };
+    const drawn = drawPage(random, chooseLook(random, heldOutFaces(), wish));
+    if ((drawn.truth.rulers.every === 1) === every) return drawn;
+  }
+}
+
+const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_chipdigit_v4.onnx`);
+
+test.each([
+  ['a table taken for cells', -4, -2, 41, 33],
+  ['two columns and a row too few', 1, 0, 28, 23],
+])('rulers correct a lattice with %s', async (_, left, top, cols, rows) => {
+  const { picture, truth } = chart(true);
+  const { originX, originY, pitchX, pitchY } = truth.lattice;
+  const wrong = {
+    ...truth.lattice,
+    cols,
+    rows,
+    originX: originX + left * pitchX,
+    originY: originY + top * pitchY,
+  };
+  const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
+  expect(await sizeByRulers(model, picture, wrong, true)).toMatchObject(size);
+  expect(await sizeByRulers(model, picture, truth.lattice, true)).toBeNull();
+});
+
+test('rulers that number some cells only don’t tell where the grid ends', async () => {
+  const { picture, truth } = chart(false);
+  expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 31 }, true)).toBeNull();
+});

@@ -1,0 +1,71 @@
+import type { ModelSession } from '../core/sessions.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { Axis, AxisCells, PerAxis } from '../lattice/axis.ts';
+import { geometryOf, gridOf } from '../lattice/geometry.ts';
+import { findNumberedLines, type NumberedLine } from './lattice-numbers.ts';
+
+/** Shares of a ruler's numbers that must be read for it to be believed alone, and when a second one agrees. */
+const ALONE = 0.75;
+/** Rulers that number every fifth cell stay below: their last number isn't the last cell's. */
+const AGREEING = 0.4;
+const SMALLEST = 6;
+
+/**
+ * Corrects which cells belong to the grid by the rulers around it: they say how many columns and rows there are, and
+ * where the first one is. Null when they say nothing, contradict each other, or agree with the lattice. In photographs,
+ * where a table may look like cells, they are looked for everywhere.
+ */
+export async function sizeByRulers(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  everywhere: boolean,
+): Promise<GridGeometry | null> {
+  const lattice = gridOf(loc);
+  const lines: PerAxis<NumberedLine[]> = {
+    X: await findNumberedLines(model, image, lattice, 'X', everywhere),
+    Y: await findNumberedLines(model, image, lattice, 'Y', everywhere),
+  };
+  const spans = {
+    X: believed(lines.X) ?? besideRulers(lattice.X, lines.Y),
+    Y: believed(lines.Y) ?? besideRulers(lattice.Y, lines.X),
+  };
+  if (!frames(spans.X, lines.Y) || !frames(spans.Y, lines.X)) return null;
+  const cut = (axis: Axis): AxisCells => {
+    const { origin, pitch } = lattice[axis];
+    const { first, count } = spans[axis];
+    return { pitch, origin: origin + first * pitch, count };
+  };
+  if (Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
+  const isNew = (axis: Axis) => spans[axis].first !== 0 || spans[axis].count !== lattice[axis].count;
+  return isNew('X') || isNew('Y') ? { ...geometryOf({ X: cut('X'), Y: cut('Y') }), rocrFixed: true } : null;
+}
+
+type Cells = Pick<NumberedLine, 'first' | 'count'>;
+
+const isTrusted = ({ ends, votes, count }: NumberedLine) => ends && votes >= ALONE * count;
+
+/** The cells that a ruler counts: two of them agree, or the only one is read well. */
+function believed(lines: readonly NumberedLine[]): Cells | null {
+  const read = lines.filter(({ votes, count }) => votes >= AGREEING * count);
+  const twice = read.find((line) =>
+    read.some((other) => other !== line && other.first === line.first && other.count === line.count),
+  );
+  if (twice) return twice;
+  const trusted = lines.filter(isTrusted);
+  return trusted.length === 1 ? trusted[0] : null;
+}
+
+/** An axis without rulers of its own still ends at those of the other one. */
+function besideRulers({ count }: AxisCells, rulers: readonly NumberedLine[]): Cells {
+  const lines = rulers.filter(isTrusted).map(({ line }) => line);
+  const before = lines.filter((line) => line < count / 2);
+  const after = lines.filter((line) => line >= count / 2);
+  const first = before.length ? Math.max(...before) + 1 : 0;
+  const end = after.length ? Math.min(...after) : count;
+  return { first, count: end - first };
+}
+
+/** Whether every well-read ruler stands right beside the grid: others belong to another chart on the page. */
+const frames = ({ first, count }: Cells, rulers: readonly NumberedLine[]): boolean =>
+  rulers.filter(isTrusted).every(({ line }) => line === first - 1 || line === first + count);
