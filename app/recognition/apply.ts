@@ -29,8 +29,8 @@ export function applyCloudRecognizeGrid(result: RecognitionResult): boolean {
 }
 
 /** Makes a chart that the page has read itself the current pattern. It has no lattice of its own to go back to. */
-export function applyOwnReading({ grid, declared, cells, img }: OwnReading): void {
-  const pattern = patternOf({ grid, ...cells }, img);
+export function applyOwnReading({ grid, declared, lattice, img }: OwnReading): void {
+  const pattern = patternOf({ grid, ...lattice }, img);
   if (!pattern) return;
   showPattern(pattern);
   recognition.ccExpected = declared;

@@ -1,5 +1,4 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
-import type { GridGeometry } from '../../../lane/image/types.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { askShell } from '../../shell/native.ts';
@@ -31,7 +30,6 @@ interface Road {
 }
 
 export interface OwnReading extends PageReading {
-  cells: GridGeometry;
   img: Picture;
 }
 
@@ -196,7 +194,7 @@ async function readOnPage(framed: FramedLegend | null): Promise<void> {
     for (const line of reading.log) console.info(line);
     for (const [code, quantity] of quantitiesOf(framed)) reading.declared.set(code, quantity);
     exitManualFlow();
-    road.applyOwn({ ...reading, cells, img });
+    road.applyOwn({ ...reading, img });
   } catch (error) {
     console.error('[manual]', error);
     alert(`识别失败：${error instanceof Error ? error.message : error}`);

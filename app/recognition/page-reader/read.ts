@@ -1,11 +1,12 @@
 import type { GridGeometry } from '../../../lane/image/types.ts';
+import { settleLattice } from '../../../lane/lattice/settle.ts';
 import { readBottomLegend } from './bottom-legend.ts';
 import { brightness, colourOfCell, commonPrint, inkOfCell } from './cells.ts';
 import { type Cluster, clustersOf } from './clusters.ts';
 import { mergeRareColours, type NamedCell } from './few-colours.ts';
 import { isLegible, nameOf } from './naming.ts';
 import { chartBead, nearest, type Rgb } from './palette.ts';
-import type { Pixels, Print } from './print.ts';
+import { luma, type Pixels, type Print } from './print.ts';
 import { readColourKey } from './swatches.ts';
 
 export interface Chart {
@@ -16,6 +17,8 @@ export interface Chart {
 }
 
 export interface PageReading {
+  /** As it was given, moved onto the chart's lines where they are clear. */
+  lattice: GridGeometry;
   /** Bead codes row by row; null where no bead lies. */
   grid: (string | null)[];
   /** What the chart itself says of its quantities, by code. */
@@ -27,7 +30,10 @@ const LEAST_KEY = 3;
 const MOST_COLOURS = 20;
 
 /** Reads a chart without a model and without a network: by its colours, and by its codes where they can be read. */
-export function readByHand({ picture, lattice, anchors }: Chart): PageReading {
+export function readByHand({ picture, lattice: given, anchors }: Chart): PageReading {
+  const { width, height } = picture;
+  const at = (x: number, y: number) => luma(picture, 4 * (y * width + x));
+  const lattice = settleLattice({ width, height, at }, given);
   const { originX, originY, pitchX, pitchY, cols, rows } = lattice;
   const colours = Array.from({ length: cols * rows }, (_, i) =>
     colourOfCell(picture, lattice, i % cols, Math.floor(i / cols)),
@@ -46,7 +52,7 @@ export function readByHand({ picture, lattice, anchors }: Chart): PageReading {
   const key = readColourKey(picture, grid, pitchX);
   const declared = key.quantities.size >= LEAST_KEY ? key.quantities : readBottomLegend(picture, bottom);
   const codes = named.map((cell) => cell?.bead.name ?? null);
-  return { grid: codes, declared: plausible(declared, codes), log: key.log };
+  return { lattice, grid: codes, declared: plausible(declared, codes), log: key.log };
 }
 
 /** A quantity further from what lies on the grid than this share was misread, not miscounted by the chart's author. */

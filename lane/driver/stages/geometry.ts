@@ -5,6 +5,7 @@ import type { GridGeometry } from '../../image/types.ts';
 import { GR } from '../../lattice/features.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
+import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
 import { sizeByRulers } from '../../rulers/size.ts';
 import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -15,7 +16,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   const { sessions, given, marks } = run;
   if (marks.grid) return;
   ctx.host.progress?.({ stage: 'lane:locate' });
-  if (given) run.grid.loc = given;
+  if (given) run.grid.loc = settleLattice(brightnessOf(run.picture), given);
   else {
     let loc = await findLattice(ctx, run);
     const quarters = isLattice(loc) ? await quartersToUpright(sessions.cell, run.picture, loc) : 0;
