@@ -33,7 +33,6 @@ export async function measureStages(
   const { answer, run } = await recognizeOpenly(ctx, file, null, READING);
   const { lattice, codes } = truth;
   if (!answer.ok || answer.cols !== lattice.cols || answer.rows !== lattice.rows) return null;
-  declare(run, truth);
 
   const correct = async (stages: Stages) => {
     const grid = { ...run.grid, codes: [...run.grid.codes] };
@@ -84,12 +83,3 @@ const rightCells = ({ grid }: RecognitionRun, { codes }: ChartTruth): boolean[] 
     const read = grid.codes[i] ?? null;
     return (read && codeKey(read)) === code;
   });
-
-/** Puts the key that the chart shows in place of one that was read off it. */
-function declare({ legend }: RecognitionRun, truth: ChartTruth): void {
-  if (!truth.legend.length) return;
-  legend.declared = Object.fromEntries(truth.legend.map(({ code, count }) => [code, count]));
-  legend.source = { nc: truth.legend.length, items: '' };
-  legend.unverified.clear();
-  legend.printed = new Set(Object.keys(legend.declared));
-}
