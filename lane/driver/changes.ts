@@ -15,13 +15,15 @@ export function replaceLegend(
 
 /** Corrects a misread code of the legend; what was known of it holds for the right one. */
 export function renameKey({ legend }: RecognitionRun, from: string, to: string): void {
-  const { declared, unverified, printed, trusted, blockOf } = legend;
+  const { declared, unverified, printed, trusted, blockOf, origins } = legend;
   if (!declared) return;
   const keys = Object.keys(declared).filter((key) => [from, to].includes(codeKey(key)));
   const quantity = keys.reduce((sum, key) => sum + (declared[key] ?? 0), 0);
   for (const key of keys) delete declared[key];
   declared[to] = quantity;
   for (const codes of [unverified, printed, trusted]) if (codes.delete(from)) codes.add(to);
+  const origin = origins?.get(from);
+  if (origin) origins?.set(to, origin);
   if (blockOf?.[from]) {
     blockOf[to] ??= blockOf[from];
     delete blockOf[from];

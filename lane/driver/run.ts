@@ -8,6 +8,14 @@ import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { cellRead } from './stages/cell-read.ts';
 import {
+  addUnquantified,
+  backfill,
+  doubtQuantities,
+  proveKeys,
+  prune,
+  tidyGrid,
+} from './stages/check-key.ts';
+import {
   arbitrate,
   crossValidate,
   guardSum,
@@ -42,6 +50,12 @@ export const CORRECTIONS: Stages = {
   carb: crossValidate,
   guard: guardSum,
   arbitration: arbitrate,
+  qvg: doubtQuantities,
+  obf: backfill,
+  prune,
+  prove: proveKeys,
+  unquantified: addUnquantified,
+  tidy: tidyGrid,
 };
 
 /**

@@ -1,3 +1,4 @@
+import { codeKey } from '../colour/codes.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { GridStats } from './scan/grid-colours.ts';
 import type { BlockLegend } from './scan/scan.ts';
@@ -49,3 +50,9 @@ export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
   read: null,
   stats: null,
 });
+
+/** Takes a code out of the key, with all that was known of its quantity. */
+export function dropKey({ declared, unverified, printed, trusted }: LegendState, key: string): void {
+  if (declared) delete declared[key];
+  for (const codes of [unverified, printed, trusted]) codes.delete(codeKey(key));
+}

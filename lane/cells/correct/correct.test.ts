@@ -89,19 +89,16 @@ test('two beads read as one part by colour when the key lacks just as many of th
   expect(countsOf(cells.codes)).toEqual(legend);
 });
 
-test.each([
-  [990, {}, { F5: '22→25' }],
-  [1010, {}, {}],
-  [990, { printed: ['F5'] }, {}],
-])(
-  'one misread digit is corrected when the total says so too: %j %j',
-  async (total, { printed = [] }, fix) => {
-    const cells = readLots([lot('F5', 25), lot('A4', 975)]);
-    const legend = { F5: 22, A4: total - 22 };
-    const chart = { ...cells, cells: [], legend, anchors: new Map(), printed: new Set(printed) };
-    expect((await countAlign(ctx, chart, null)).declFix).toEqual(fix);
-  },
-);
+test.each<[total: number, printed: string[], fix: Record<string, string>]>([
+  [990, [], { F5: '22→25' }],
+  [1010, [], {}],
+  [990, ['F5'], {}],
+])('one misread digit is corrected when the total says so too: %j %j', async (total, printed, fix) => {
+  const cells = readLots([lot('F5', 25), lot('A4', 975)]);
+  const legend = { F5: 22, A4: total - 22 };
+  const chart = { ...cells, cells: [], legend, anchors: new Map(), printed: new Set(printed) };
+  expect((await countAlign(ctx, chart, null)).declFix).toEqual(fix);
+});
 
 test('a code with cells of all colours gives them back; those that insist stay', () => {
   const many = ['F5', 'A4', 'C5', 'B8', 'D21'];

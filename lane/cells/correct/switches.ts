@@ -1,4 +1,4 @@
-import { kill, number, presence } from '../../core/switch-forms.ts';
+import { experiment, kill, number, numberIfSet, presence, text } from '../../core/switch-forms.ts';
 
 /** Correcting the grid by the chart's key, and the key by the grid. */
 export const CORRECT_SWITCHES = {
@@ -63,4 +63,36 @@ export const CORRECT_SWITCHES = {
   // A key that declares far more than there is
   LSG_OFF: presence,
   LEGEND_SUM_MAX: number(2),
+
+  // Keys and quantities that can't be right
+  QVG_OFF: presence,
+  OQH_OFF: presence,
+  OCR_QTY_HI: number(3),
+  WM_OCR_TRUST: number(0.3),
+  LEG_QVG_ZS: kill,
+  QVG_ZERO_MAX: number(0.3),
+  OBF_OFF: presence,
+  OBF_MIN: number(6),
+  OBF_ENDORSE: kill,
+  OBF_HI: number(130),
+  LEG_RARE_DROP: kill,
+  LEG_TP_CDEC: numberIfSet(8),
+  LEG_TP_CARB: numberIfSet(15),
+  LEG_TP_STRIP: numberIfSet(5),
+  LEG_TP_ROUTE: numberIfSet(3),
+
+  // Keys that a correction brought
+  LEG_ENS_MINC: number(3),
+  LEG_ENS_MAXC: number(60),
+  LEG_ENS_SUP: number(0.03),
+  LEG_ENS_EXEMPT: text('carb,obf'),
+  LEG_NULLQTY: kill,
+  LEG_NQLATE_GSYN: experiment,
+
+  // Cells outside the key that are left
+  LEG_SWEEP: kill,
+  LEG_SWEEP_MAX: number(40),
+  LEG_SWEEP_CD: number(25),
+  LEG_GRID_JUNK: kill,
+  LEG_GJ_MAX: number(2),
 };

@@ -1,0 +1,72 @@
+import { anchorColours, isNearWhite } from '../../cells/correct/anchors.ts';
+import { countCells } from '../../cells/correct/declared.ts';
+import { ensKeySupport } from '../../cells/correct/key-support.ts';
+import { emptyJunk, sweepLeftovers } from '../../cells/correct/leftovers.ts';
+import { addMissedColours, judgeQuantities, pruneKeys } from '../../cells/correct/plausible-keys.ts';
+import { codeKey, normCode } from '../../colour/codes.ts';
+import type { EngineContext } from '../../core/context.ts';
+import { dropKey } from '../../legend/legend.ts';
+import type { RecognitionRun } from '../state.ts';
+import { colourBars, declaredKey } from './declared-key.ts';
+
+/** Whether the key's quantities are still those of the chart, or were only just replaced by counts. */
+const isOwnKey = (run: RecognitionRun): boolean =>
+  declaredKey(run) !== null && (run.route === null || run.route === 'legend-sum-guard');
+
+export function doubtQuantities(ctx: EngineContext, run: RecognitionRun): void {
+  if (isOwnKey(run)) judgeQuantities(ctx, run.grid.codes, run.legend, run.grid.wm !== null);
+}
+
+export function backfill(ctx: EngineContext, run: RecognitionRun): void {
+  const { codes, colours } = run.grid;
+  if (isOwnKey(run)) addMissedColours(ctx, codes, run.legend, anchorColours(codes, colours));
+}
+
+export function prune(ctx: EngineContext, { legend, grid }: RecognitionRun): void {
+  pruneKeys(ctx, legend, grid.codes);
+}
+
+/** Takes codes out of the key that a correction brought and whose cells don't read as them when cut anew. */
+export async function proveKeys(ctx: EngineContext, run: RecognitionRun): Promise<void> {
+  const { setting } = ctx;
+  const { legend, grid, picture, sessions } = run;
+  const { declared, read, blockOf, origins } = legend;
+  if (!declared || !read) return;
+  const exempt = setting('LEG_ENS_EXEMPT').split(',');
+  for (const key of Object.keys(declared)) {
+    const code = normCode(key);
+    const block = code && blockOf?.[code];
+    if (!code || read.has(code) || exempt.includes(origins?.get(code) ?? '')) continue;
+    const cells = [...grid.codes.keys()].filter((i) => normCode(grid.codes[i] ?? '') === code);
+    if (cells.length < setting('LEG_ENS_MINC') || (block && !isNearWhite(block))) continue;
+    try {
+      const most = setting('LEG_ENS_MAXC');
+      const { n, stable } = await ensKeySupport(sessions.cell, picture, grid.loc, cells, code, most);
+      if (stable < setting('LEG_ENS_SUP') * n) dropKey(legend, key);
+    } catch {
+      return;
+    }
+  }
+}
+
+/** Adds codes that the legend's reader was sure of but found no quantity for, with their number of cells. */
+export function addUnquantified({ setting }: EngineContext, run: RecognitionRun): void {
+  const { grid, legend } = run;
+  const { declared, scan, source, unverified } = legend;
+  const marks = typeof source === 'object' ? source : null;
+  const isLate = setting('LEG_NQLATE_GSYN') && marks?.gridSynth;
+  if (!setting('LEG_NULLQTY') || !declared || marks?.app || (colourBars(run) && !isLate)) return;
+  const known = new Set(Object.keys(declared).map(codeKey));
+  const counts = countCells(grid.codes);
+  for (const { code } of scan?.rejNQ ?? []) {
+    if (known.has(code)) continue;
+    declared[code] = counts.get(code) ?? 0;
+    unverified.add(code);
+  }
+}
+
+export function tidyGrid(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
+  if (!legend.declared) return;
+  sweepLeftovers(ctx, grid, legend.declared);
+  emptyJunk(ctx, grid, legend.declared, legend.unverified);
+}
