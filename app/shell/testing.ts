@@ -72,6 +72,13 @@ export async function touch(...moves: Point[][]): Promise<void> {
   await send('touchEnd', []);
 }
 
+/** One finger that taps twice on a point of the app's screen. */
+export async function doubleTap(point: Point): Promise<void> {
+  const send = fingers();
+  for (const places of [[point], [], [point], []])
+    await send(places.length ? 'touchStart' : 'touchEnd', places);
+}
+
 /** One finger that rests on a point of the app's screen until something has happened. */
 export async function hold(point: Point, until: () => Promise<unknown>): Promise<void> {
   const send = fingers();

@@ -106,6 +106,11 @@ function drawCards(): void {
   );
 }
 
+/** Without a connection, cards are better empty than full of broken pictures. */
+const hide = ({ target }: Event) => {
+  (target as HTMLElement).hidden = true;
+};
+
 const card = ({ item, w, h, column, top }: Card) => html`
   <button
     class=${column ? 'pattern right' : 'pattern'}
@@ -113,7 +118,7 @@ const card = ({ item, w, h, column, top }: Card) => html`
     @click=${() => openDetail(item)}
   >
     <span class="picture" style="aspect-ratio:${item.imgUrl ? w / h : 1}">
-      ${item.imgUrl && html`<img src=${item.imgUrl} alt="">`}
+      ${item.imgUrl && html`<img src=${item.imgUrl} alt="" @error=${hide}>`}
     </span>
     <b>${item.title || '未命名图纸'}</b>
     <span class="soft num">${w}×${h} · ${themeLabel(item.theme)}</span>
