@@ -20,10 +20,12 @@ export const brightnessOf = ({ rgb, w: width, h: height }: PixelImage): Brightne
 /** A hand is off by so much of a cell at most, at the first line and at the last. */
 const MOST_OFF = 0.45;
 /** Lines must stand out from what lies between them for the lattice to move. */
-const LEAST_CONTRAST = 2.2;
+const LEAST_CONTRAST = 1.5;
 /** Half the gap that may lie between beads, in cells. */
 const WIDE = 0.12;
 const LOYALTY = 0.15;
+/** A lattice that is off by less, in cells, was laid well. */
+const EXACT = 0.04;
 /** One black stroke of a code is no line, however strong. */
 const MOST_CHANGE = 40;
 
@@ -84,7 +86,8 @@ function settleAxis(changes: Float32Array, origin: number, pitch: number, count:
   const usual = wide.reduce((sum, change) => sum + change, 0) / wide.length;
   if (near.score < LEAST_CONTRAST * usual) return [origin, pitch];
   const { first, last } = bestNear(blurred(changes, 1.5), near, near, count, 0.08 * pitch, 0.25);
-  return [first, (last - first) / count];
+  const isMoved = Math.max(Math.abs(first - given.first), Math.abs(last - given.last)) > EXACT * pitch;
+  return isMoved ? [first, (last - first) / count] : [origin, pitch];
 }
 
 interface Ends {
