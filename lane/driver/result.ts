@@ -11,8 +11,22 @@ interface Answered {
   ms: number;
 }
 
+/** What corrections changed, by the names that readers of the answer know, and the stages that report it. */
+const CORRECTIONS = {
+  constrained: 'cdec',
+  legendRemap: 'remap',
+  inkFix: 'ink',
+  countAlign: 'align',
+  colorRecount: 'recount',
+  phantom: 'phantom',
+  xcv: 'carb',
+  colorArb: 'arbitration',
+};
+
+type Corrections = Partial<Record<keyof typeof CORRECTIONS, object>>;
+
 /** A chart as read. Lengths are pixels of the working image; the uploaded picture's are those divided by `scale`. */
-export interface ReadChart extends Answered {
+export interface ReadChart extends Answered, Corrections {
   ok: true;
   cols: number;
   rows: number;
@@ -95,10 +109,16 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     route,
     lowConfidence: isDoubtful(run),
     ...(reports.consensus && { consensus: reports.consensus }),
+    ...correctionsOf(reports),
     scale: picture.scale,
     ...answered(ctx, run),
   };
 }
+
+const correctionsOf = (reports: RecognitionRun['reports']): Corrections =>
+  Object.fromEntries(
+    Object.entries(CORRECTIONS).flatMap(([name, stage]) => (reports[stage] ? [[name, reports[stage]]] : [])),
+  );
 
 /** Whether grid and key contradict each other, or one of them is a guess. */
 const isDoubtful = ({ legend, reports, route }: RecognitionRun): boolean =>

@@ -69,15 +69,12 @@ export function addMissedColours(
 /** Letters that charts hardly use, but misreadings often have. */
 const RARE = /^[LPQRTYZ]\d+$/;
 
-const MANY_CELLS = 8;
-
 /** Takes codes out of the key that misreadings bring: rare ones that key and grid don't both show, and small late ones. */
 export function pruneKeys({ setting }: EngineContext, legend: LegendState, codes: CellCodes): void {
   const { declared, printed, origins, read } = legend;
   if (!declared) return;
   const counts = countCells(codes);
-  const isBorneOut = (code: string) =>
-    printed.has(code) || (read?.has(code) && (counts.get(code) ?? 0) >= MANY_CELLS);
+  const isBorneOut = (code: string) => printed.has(code) || (read?.has(code) && counts.has(code));
   const limits: Record<string, number | undefined> = {
     cdec: setting('LEG_TP_CDEC'),
     carb: setting('LEG_TP_CARB'),

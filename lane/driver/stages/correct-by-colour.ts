@@ -6,13 +6,15 @@ import { embedColorRecount } from '../../cells/correct/recount.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
-import { colourBars, declaredKey } from './declared-key.ts';
+import { changingQuantities, colourBars, declaredKey } from './declared-key.ts';
 
 export function recountByColour(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const isRouted = typeof legend.source === 'object' && legend.source?.routedSynth;
   if (!colourBars(run) || !legend.declared || (isRouted && ctx.setting('RCOUNT_SYNTH_SKIP'))) return null;
-  return embedColorRecount(ctx, grid.codes, legend.declared, grid.colours);
+  const { declared } = legend;
+  const found = changingQuantities(run, () => embedColorRecount(ctx, grid.codes, declared, grid.colours));
+  return found?.moved ? found : null;
 }
 
 export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
@@ -20,16 +22,17 @@ export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
   const key = declaredKey(run);
   if (!key || run.route) return null;
   const endorsed = colourBars(run)?.endorsed;
-  const swept = phantomBucketSweep(ctx, grid, key, legend.trusted, endorsed);
+  const swept = changingQuantities(run, () => phantomBucketSweep(ctx, grid, key, legend.trusted, endorsed));
   for (const code of swept?.toUnverified ?? []) legend.unverified.add(code);
-  return swept;
+  return swept?.moved ? swept : null;
 }
 
 export function crossValidate(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const key = declaredKey(run);
   if (!key || run.route || !legend.blockOf) return null;
-  return colorCrossValidate(ctx, grid, key, legend.blockOf, legend.trusted);
+  const { blockOf, trusted } = legend;
+  return changingQuantities(run, () => colorCrossValidate(ctx, grid, key, blockOf, trusted));
 }
 
 /** A key that declares far more beads than there are was misread; its codes stay, with the grid's counts. */
@@ -40,13 +43,16 @@ export function guardSum({ setting }: EngineContext, run: RecognitionRun): void 
   if (!key || !beads || setting('LSG_OFF')) return;
   if (sum(Object.values(key)) <= setting('LEGEND_SUM_MAX') * beads) return;
   for (const code of Object.keys(key)) key[code] = counts.get(codeKey(code)) ?? 0;
+  run.legend.printed.clear();
   run.route ??= 'legend-sum-guard';
   if (typeof run.legend.source === 'object' && run.legend.source) run.legend.source.sumGuard = true;
 }
 
-export function arbitrate(ctx: EngineContext, { grid, legend }: RecognitionRun) {
-  if (!legend.declared) return null;
-  const found = colorArbitrate(ctx, grid.codes, legend.declared, grid.colours);
-  if (found) passQuantities(legend.declared, found, legend.trusted);
+export function arbitrate(ctx: EngineContext, run: RecognitionRun) {
+  const { grid, legend } = run;
+  const { declared, trusted } = legend;
+  if (!declared) return null;
+  const found = colorArbitrate(ctx, grid.codes, declared, grid.colours);
+  if (found) changingQuantities(run, () => passQuantities(declared, found, trusted));
   return found;
 }

@@ -31,27 +31,37 @@ export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
   const beads = sum(countCells(grid.codes).values());
   if (declared < ctx.setting('CD_REALCOV_MIN') * beads) return null;
   const redecoded = constrainedRedecode(ctx, grid, key);
-  return redecoded && { ...redecoded, keyFix: Object.fromEntries(keyFix), added };
+  return (
+    redecoded && {
+      ...redecoded,
+      overlap: Math.round(redecoded.overlap * 1000) / 1000,
+      ...(keyFix.size && { keyFix: Object.fromEntries(keyFix) }),
+      ...(added.length && { added }),
+    }
+  );
 }
 
 export function remap(ctx: EngineContext, run: RecognitionRun) {
   const { codes, colours } = run.grid;
   const key = declaredKey(run);
   if (!key || isForSpecialist(ctx, run)) return null;
-  return legendConstrainedRemap(ctx, codes, key, anchorColours(codes, colours));
+  const remapped = legendConstrainedRemap(ctx, codes, key, anchorColours(codes, colours));
+  return remapped.moved ? remapped : null;
 }
 
 export function matchInk(ctx: EngineContext, run: RecognitionRun) {
   const key = declaredKey(run);
   if (!key || run.route || isForSpecialist(ctx, run)) return null;
-  return inkPolarityFix(ctx, run.grid.codes, run.grid.cells, key);
+  const fixed = inkPolarityFix(ctx, run.grid.codes, run.grid.cells, key);
+  return fixed.changed ? fixed : null;
 }
 
-export function alignCounts(ctx: EngineContext, run: RecognitionRun) {
+export async function alignCounts(ctx: EngineContext, run: RecognitionRun) {
   const { codes, colours } = run.grid;
   const legend = declaredKey(run);
   if (!legend || run.route || isForSpecialist(ctx, run)) return null;
   const anchors = anchorColours(codes, colours);
   const chart = { ...run.grid, legend, anchors, printed: run.legend.printed };
-  return countAlign(ctx, chart, run.sessions.cell);
+  const aligned = await countAlign(ctx, chart, run.sessions.cell);
+  return Object.values(aligned).some((changes) => Object.keys(changes).length) ? aligned : null;
 }

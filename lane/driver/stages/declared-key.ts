@@ -1,3 +1,4 @@
+import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -15,3 +16,13 @@ export const isForSpecialist = ({ setting }: EngineContext, { grid }: Recognitio
 /** What the stage that reads a chart's colour bars tells of them; nothing when there are none. */
 export const colourBars = ({ reports }: RecognitionRun): { endorsed?: ReadonlySet<string> } | undefined =>
   reports['strip-embed'];
+
+/** Lets a correction change the key; quantities that come out differently don't count as printed any more. */
+export function changingQuantities<Report>({ legend }: RecognitionRun, correct: () => Report): Report {
+  const before = { ...legend.declared };
+  const report = correct();
+  for (const key of Object.keys(before)) {
+    if (legend.declared?.[key] !== before[key]) legend.printed.delete(codeKey(key));
+  }
+  return report;
+}
