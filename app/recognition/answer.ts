@@ -69,6 +69,8 @@ export const FramedLegend = v.object({
   reason: text,
   /** Quantities by code; null where none could be read. */
   legend: maybe(v.record(v.string(), v.fallback(v.nullable(v.number()), null))),
+  /** Codes whose quantity was only counted on the grid. */
+  legendUnverified: maybe(v.array(v.string())),
   /** The colours measured in the legend's blocks, by code. */
   blockOf: maybe(v.record(v.string(), v.tuple([v.number(), v.number(), v.number()]))),
 });

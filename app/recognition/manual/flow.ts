@@ -235,9 +235,10 @@ function addLegend(result: RecognitionResult, framed: FramedLegend | null): void
   if (framed) result.legend = { ...result.legend, ...Object.fromEntries(added) };
 }
 
+/** What the framed legend itself says. */
 const quantitiesOf = (framed: FramedLegend | null): [code: string, quantity: number][] =>
   Object.entries(framed?.legend ?? {}).flatMap(([code, quantity]) =>
-    quantity && quantity > 0 ? [[codeKey(code), quantity]] : [],
+    quantity && quantity > 0 && !framed?.legendUnverified?.includes(code) ? [[codeKey(code), quantity]] : [],
   );
 
 export function startManualRoad(from: Road): void {
