@@ -1,3 +1,5 @@
+import { myToast } from '../../shell/feedback.ts';
+
 interface CalligraphyFont {
   /** Absent where the face may not be passed on with the app: its sheets are drawn in 楷体. */
   file: string;
@@ -107,11 +109,17 @@ export function loadFont(key: string, onReady: () => void): void {
   setTimeout(finish, LONGEST_WAIT_MS);
   registerFace(key);
   if (!document.fonts) setTimeout(finish, WAIT_UNSEEN_MS);
-  // What a missing file falls back to has a file of its own.
   else
     loadFace(key)
-      .catch(() => loadFace('KaiTi'))
+      .catch(() => fallBack(key))
       .then(finish, finish);
+}
+
+/** What a missing file falls back to has a file of its own. People are told, or they would look for their mistake. */
+function fallBack(key: string): Promise<void> {
+  const { short } = CALLIGRAPHY_FONTS[key];
+  if (key !== 'KaiTi' && short) myToast(`暂无「${short}」字体，以楷体显示`);
+  return loadFace('KaiTi');
 }
 
 async function loadFace(key: string): Promise<void> {
