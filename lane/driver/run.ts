@@ -22,7 +22,7 @@ import {
   recountByColour,
   sweepPhantoms,
 } from './stages/correct-by-colour.ts';
-import { alignCounts, decodeWithinKey, matchInk, remap } from './stages/correct-by-key.ts';
+import { alignCounts, decodeWithinKey, matchInk, refresh, remap } from './stages/correct-by-key.ts';
 import { geometry } from './stages/geometry.ts';
 import { gridLegend } from './stages/grid-legend.ts';
 import { legendRead } from './stages/legend-read.ts';
@@ -43,6 +43,7 @@ export const READING: Stages = {
 export const CORRECTIONS: Stages = {
   cdec: decodeWithinKey,
   remap,
+  refresh,
   ink: matchInk,
   align: alignCounts,
   recount: recountByColour,

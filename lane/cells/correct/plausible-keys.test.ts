@@ -3,6 +3,7 @@ import { testContext } from '../../core/testing.ts';
 import { emptyLegend, type Legend } from '../../legend/legend.ts';
 import { emptyJunk, sweepLeftovers } from './leftovers.ts';
 import { addMissedColours, judgeQuantities, pruneKeys } from './plausible-keys.ts';
+import { refreshQuantities } from './recount.ts';
 import { readLots } from './testing.ts';
 
 const ctx = testContext();
@@ -32,6 +33,12 @@ test('quantities far from the number of cells are unsure', () => {
   judgeQuantities(ctx, cellsOf({ A1: 100, A2: 100, A3: 100, A4: 100 }), legend, false);
   expect([...legend.unverified]).toEqual(['A2', 'A4']);
   expect(legend.printed.size).toBe(0);
+});
+
+test('counted quantities follow the cells once they are far off', () => {
+  const legend = { A1: 100, A2: 100, A3: 100, A4: 100 };
+  refreshQuantities(legend, cellsOf({ A1: 112, A2: 113, A3: 200 }), (code) => code !== 'A3');
+  expect(legend).toEqual({ A1: 100, A2: 113, A3: 100, A4: 100 });
 });
 
 test('codes that the key missed join it when their colour is that of their bead, or they are many', () => {

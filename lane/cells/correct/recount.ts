@@ -57,3 +57,18 @@ export function recount(legend: Legend, codes: CellCodes, isMeant = (_code: stri
     if (count !== undefined && isMeant(codeKey(key))) legend[key] = count;
   }
 }
+
+/** Smaller differences than this, and than this share, may be cells still misread. */
+const FEW = 4;
+const SLACK = 0.12;
+
+/** Brings quantities that rest on earlier counts of the grid up to its present ones, where they are far off. */
+export function refreshQuantities(legend: Legend, codes: CellCodes, rests: (code: string) => boolean): void {
+  const counts = countCells(codes);
+  for (const [key, quantity] of Object.entries(legend)) {
+    const count = counts.get(codeKey(key));
+    if (!count || !rests(codeKey(key))) continue;
+    const tolerance = Math.max(FEW, Math.ceil(SLACK * (quantity ?? 0)));
+    if (Math.abs(count - (quantity ?? 0)) > tolerance) legend[key] = count;
+  }
+}

@@ -4,12 +4,20 @@ import { countCells, sum } from '../../cells/correct/declared.ts';
 import { inkPolarityFix } from '../../cells/correct/ink-polarity.ts';
 import { detectMisreadKeys } from '../../cells/correct/misread-keys.ts';
 import { addMissedKeys } from '../../cells/correct/missed-keys.ts';
+import { refreshQuantities } from '../../cells/correct/recount.ts';
 import { constrainedRedecode } from '../../cells/correct/redecode.ts';
 import { legendConstrainedRemap } from '../../cells/correct/remap.ts';
+import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { renameKey } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
 import { colourBars, declaredKey, isForSpecialist } from './declared-key.ts';
+
+/** The codes first read in blocks that the legend's reader then gave another one. */
+function rewrittenBlocks({ legend: { declared, scan } }: RecognitionRun): Set<string> {
+  const items = declared === scan?.legend ? (scan?.itemsArr ?? []) : [];
+  return new Set(items.flatMap(({ ocr, remap }) => (remap ? [codeKey(ocr)] : [])));
+}
 
 /** Mends the key where the grid shows that it was misread, then gives cells outside it one of its codes. */
 export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
@@ -23,7 +31,7 @@ export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
   for (const [misread, right] of keyFix) renameKey(run, misread, right);
   const added = colourBars(run)
     ? []
-    : addMissedKeys(ctx, grid, key, { rewritten: new Set(), isAppList: marks.app === true });
+    : addMissedKeys(ctx, grid, key, { rewritten: rewrittenBlocks(run), isAppList: marks.app === true });
   for (const code of added) legend.unverified.add(code);
 
   const isNew = new Set(added);
@@ -47,6 +55,15 @@ export function remap(ctx: EngineContext, run: RecognitionRun) {
   if (!key || isForSpecialist(ctx, run)) return null;
   const remapped = legendConstrainedRemap(ctx, codes, key, anchorColours(codes, colours));
   return remapped.moved ? remapped : null;
+}
+
+export function refresh(_: EngineContext, run: RecognitionRun): void {
+  const { grid, legend, reports } = run;
+  const key = declaredKey(run);
+  if (!key || !reports.cdec) return;
+  const weighed = legend.scan?.itemsArr?.filter(({ qarb }) => qarb).map(({ ocr }) => codeKey(ocr));
+  const counted = new Set([...legend.unverified, ...(weighed ?? [])]);
+  refreshQuantities(key, grid.codes, (code) => counted.has(code) && !legend.trusted.has(code));
 }
 
 export function matchInk(ctx: EngineContext, run: RecognitionRun) {
