@@ -22,6 +22,12 @@ export function openLegendBox(size: { width: number; height: number }, address: 
   setBox(FIRST_BOX);
 }
 
+/** With the box as the user has left it. */
+export function reopenLegendBox(): void {
+  openLayer('lgPage');
+  setLegendBusy(false);
+}
+
 export function setLegendBusy(isBusy: boolean): void {
   const button = byId('lgConfirm', HTMLButtonElement);
   button.disabled = isBusy;
