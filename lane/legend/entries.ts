@@ -54,11 +54,14 @@ export function composeEntries(
   counts: ReadonlyMap<string, number>,
 ): LegendEntry[] {
   const drafts: Draft[] = [];
+  // A block with a code of its own is no other's.
+  const named = new Set(lines.filter(({ text }) => wordsOf(text).code).map(({ on }) => on));
+  const plain = blocks.filter((block) => !named.has(block));
   const quantities: Wording[] = [];
   for (const line of lines) {
     const { code, quantity } = wordsOf(line.text);
     if (code) {
-      const block = line.on ?? blockBeside(line, blocks);
+      const block = line.on ?? blockBeside(line, plain);
       const { x0, x1, y0, y1 } = block ?? line;
       const [codeSure, quantitySure] = [line.sure, line.sure];
       drafts.push({

@@ -23,14 +23,20 @@ export function linesOnPaper(
   for (let pixel = 0; pixel < ink.length; pixel++) {
     ink[pixel] = Number(rgb[pixel * 3] + rgb[pixel * 3 + 1] + rgb[pixel * 3 + 2] < DARK);
   }
-  for (const box of [grid, ...blocks]) {
+  // A block as pale as paper hides no print; what is taken for one may be a shadow or a watermark.
+  const dark = blocks.filter(({ colour: [red, green, blue] }) => red + green + blue < DARK + 40);
+  for (const box of [grid, ...dark]) {
     // Soft edges go on beyond a block's box.
     const rim = 2 + Math.round(0.08 * Math.min(60, box.y1 - box.y0));
     for (let y = Math.max(0, box.y0 - rim); y <= Math.min(h - 1, box.y1 + rim); y++) {
       ink.fill(0, y * w + Math.max(0, box.x0 - rim), y * w + Math.min(w, box.x1 + rim + 1));
     }
   }
-  return linesOf({ ink, w, h }).map((line) => ({ ...line, on: null }));
+  const isOn = (line: PixelBox, block: Block) =>
+    line.x0 >= block.x0 - 2 && line.x1 <= block.x1 + 2 && line.y0 >= block.y0 - 2 && line.y1 <= block.y1 + 2;
+  return linesOf({ ink, w, h })
+    .filter((line) => !blocks.some((block) => isOn(line, block)))
+    .map((line) => ({ ...line, on: null }));
 }
 
 /** Print on a block, dark or light. */
@@ -71,9 +77,11 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
   const parts = inkComponents(ink, w, h)
     .filter((glyph) => {
       const size = boxSize(glyph);
+      // A frame without print, where no letter is as thin.
+      const isHollow = Math.min(size.w, size.h) >= 12 && glyph.pts.length < 0.18 * size.w * size.h;
       const touchesEdge =
         isFramed && (glyph.x0 <= 1 || glyph.y0 <= 1 || glyph.x1 >= w - 2 || glyph.y1 >= h - 2);
-      return size.h >= SMALLEST && size.h <= LARGEST && size.w < 6 * size.h && !touchesEdge;
+      return size.h >= SMALLEST && size.h <= LARGEST && size.w < 6 * size.h && !touchesEdge && !isHollow;
     })
     .sort((a, b) => a.x0 - b.x0);
   const glyphs = parts.filter((part) => !parts.some((other) => encloses(part, other)));
