@@ -10,6 +10,10 @@ export interface PrintedLine extends PixelBox {
 
 /** Thin print is far from black. */
 const DARK = 620;
+const FAINT = 690;
+/** Ink, and what may be the rest of a blurred letter. */
+const INK = 1;
+const TRACE = 2;
 const SMALLEST = 5;
 const LARGEST = 90;
 
@@ -21,7 +25,8 @@ export function linesOnPaper(
 ): PrintedLine[] {
   const ink = new Uint8Array(w * h);
   for (let pixel = 0; pixel < ink.length; pixel++) {
-    ink[pixel] = Number(rgb[pixel * 3] + rgb[pixel * 3 + 1] + rgb[pixel * 3 + 2] < DARK);
+    const sum = rgb[pixel * 3] + rgb[pixel * 3 + 1] + rgb[pixel * 3 + 2];
+    ink[pixel] = sum < DARK ? INK : sum < FAINT ? TRACE : 0;
   }
   // A block as pale as paper hides no print; what is taken for one may be a shadow or a watermark.
   const dark = blocks.filter(({ colour: [red, green, blue] }) => red + green + blue < DARK + 40);
@@ -53,7 +58,9 @@ export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLi
   // A block is plain: whatever differs from it is print.
   const levels = distances.slice().sort();
   const contrast = levels[Math.floor(0.98 * levels.length)];
-  const ink = Uint8Array.from(distances, (distance) => Number(distance > Math.max(50, 0.3 * contrast)));
+  const ink = Uint8Array.from(distances, (distance) =>
+    distance > Math.max(50, 0.3 * contrast) ? INK : distance > Math.max(35, 0.15 * contrast) ? TRACE : 0,
+  );
   // Frames and the paper behind round corners touch the edge.
   return linesOf({ ink, w: width, h: height }, true).map((line) => ({
     x0: line.x0 + inner.x0,
@@ -74,7 +81,11 @@ const encloses = (frame: PixelBox, glyph: PixelBox): boolean =>
 
 /** Joins glyph-sized ink to lines. */
 function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
-  const parts = inkComponents(ink, w, h)
+  const parts = inkComponents(
+    ink.map((value) => Number(value === INK)),
+    w,
+    h,
+  )
     .filter((glyph) => {
       const size = boxSize(glyph);
       // A frame without print, where no letter is as thin.
@@ -103,5 +114,26 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
       line.y1 = Math.max(line.y1, y1);
     }
   }
+  for (const line of lines) takeInTraces({ ink, w, h }, line);
   return lines;
+}
+
+/** A line that lost a blurred letter at its end would read as another number. */
+function takeInTraces({ ink, w }: InkMask, line: PixelBox): void {
+  const height = line.y1 - line.y0 + 1;
+  const near = Math.ceil(0.35 * height);
+  const hasTrace = (x: number) => {
+    let count = 0;
+    for (let y = line.y0; y <= line.y1; y++) if (ink[y * w + x]) count++;
+    return x >= 0 && x < w && count >= 0.2 * height;
+  };
+  const steps = Array.from({ length: near }, (_, i) => near - i);
+  const most = 2 * height;
+  const { x0, x1 } = line;
+  for (let step = 1; step && x0 - line.x0 < most; line.x0 -= step) {
+    step = steps.find((away) => hasTrace(line.x0 - away)) ?? 0;
+  }
+  for (let step = 1; step && line.x1 - x1 < most; line.x1 += step) {
+    step = steps.find((away) => hasTrace(line.x1 + away)) ?? 0;
+  }
 }

@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { composeEntries, type Wording, wordsOf } from './entries.ts';
+
+test.each([
+  ['H07', 'H7', null],
+  ['x253', null, 253],
+  ['E1 (253)', 'E1', 253],
+  ['E1(9)', 'E1', 9],
+  ['M12 x40', 'M12', 40],
+  ['16?', null, 16],
+  ['H7253', null, null],
+])('“%s”', (text, code, quantity) => {
+  expect(wordsOf(text)).toEqual({ code, quantity });
+});
+
+/** Blocks of 60 × 30 pixels in a row, 80 apart, with their codes on them. */
+const blocks = [0, 1, 2].map((i) => ({
+  x0: i * 80,
+  x1: i * 80 + 59,
+  y0: 0,
+  y1: 29,
+  colour: [90, 90, 90] as const,
+}));
+const line = (text: string, x0: number, y0: number, on: Wording['on'] = null): Wording => ({
+  text,
+  sure: 1,
+  on,
+  x0,
+  x1: x0 + 25,
+  y0,
+  y1: y0 + 13,
+});
+const codes = ['A1', 'B2', 'C3'].map((code, i) => line(code, i * 80 + 17, 8, blocks[i]));
+const counts = new Map([
+  ['A1', 5],
+  ['B2', 6],
+  ['C3', 7],
+  ['H1', 8],
+]);
+
+test('each code gets the quantity in the place where this legend has them', () => {
+  const below = ['x5', 'x6', 'x7'].map((text, i) => line(text, i * 80 + 17, 36));
+  const pageNumber = line('12', 170, 90);
+  const entries = composeEntries([...codes, ...below, pageNumber], blocks, counts);
+  expect(entries.map(({ code, quantity }) => [code, quantity])).toEqual([
+    ['A1', 5],
+    ['B2', 6],
+    ['C3', 7],
+  ]);
+});
+
+test('a code on paper belongs to a legend when it stands in its row and in the grid', () => {
+  const pale = line('H1', 257, 8);
+  const paperSize = line('A4 x1', 20, 120);
+  const entries = composeEntries([...codes, pale, paperSize], blocks, counts);
+  expect(entries.map(({ code }) => code)).toEqual(['A1', 'B2', 'C3', 'H1']);
+});
