@@ -8,6 +8,7 @@ import { IMAGE_SWITCHES } from './image/switches.ts';
 import { LATTICE_SWITCHES } from './lattice/switches.ts';
 import { LEGEND_SWITCHES } from './legend/switches.ts';
 import { RULERS_SWITCHES } from './rulers/switches.ts';
+import { TEXT_SWITCHES } from './text/switches.ts';
 
 /** Every switch of the engine, how it is tested and what holds when it is not set. Each area declares its own. */
 export const SWITCHES = {
@@ -19,6 +20,7 @@ export const SWITCHES = {
   ...LEGEND_SWITCHES,
   ...LATTICE_SWITCHES,
   ...RULERS_SWITCHES,
+  ...TEXT_SWITCHES,
   ...COLOUR_SWITCHES,
 } satisfies Record<string, Form<unknown>>;
 

@@ -43,7 +43,7 @@ test.each([
   };
   const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
   expect(await sizeByRulers(model, picture, wrong, true)).toMatchObject(size);
-  expect(await sizeByRulers(model, picture, truth.lattice, true)).toBeNull();
+  expect(await sizeByRulers(model, picture, truth.lattice, true)).toBe(truth.lattice);
 });
 
 test('rulers that number some cells only don’t tell where the grid ends', async () => {

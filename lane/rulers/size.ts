@@ -12,7 +12,7 @@ const SMALLEST = 6;
 
 /**
  * Corrects which cells belong to the grid by the rulers around it: they say how many columns and rows there are, and
- * where the first one is. Null when they say nothing, contradict each other, or agree with the lattice. In photographs,
+ * where the first one is. `loc` itself when they agree with it, null when they say too little or contradict each other. In photographs,
  * where a table may look like cells, they are looked for everywhere.
  */
 export async function sizeByRulers(
@@ -26,9 +26,10 @@ export async function sizeByRulers(
     X: await findNumberedLines(model, image, lattice, 'X', everywhere),
     Y: await findNumberedLines(model, image, lattice, 'Y', everywhere),
   };
+  const counted = { X: believed(lines.X), Y: believed(lines.Y) };
   const spans = {
-    X: believed(lines.X) ?? besideRulers(lattice.X, lines.Y),
-    Y: believed(lines.Y) ?? besideRulers(lattice.Y, lines.X),
+    X: counted.X ?? besideRulers(lattice.X, lines.Y),
+    Y: counted.Y ?? besideRulers(lattice.Y, lines.X),
   };
   if (!frames(spans.X, lines.Y) || !frames(spans.Y, lines.X)) return null;
   const cut = (axis: Axis): AxisCells => {
@@ -38,7 +39,8 @@ export async function sizeByRulers(
   };
   if (Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
   const isNew = (axis: Axis) => spans[axis].first !== 0 || spans[axis].count !== lattice[axis].count;
-  return isNew('X') || isNew('Y') ? { ...geometryOf({ X: cut('X'), Y: cut('Y') }), rocrFixed: true } : null;
+  if (isNew('X') || isNew('Y')) return { ...geometryOf({ X: cut('X'), Y: cut('Y') }), rocrFixed: true };
+  return counted.X && counted.Y && loc;
 }
 
 type Cells = Pick<NumberedLine, 'first' | 'count'>;

@@ -1,4 +1,5 @@
 import { settleOrigin } from '../../calibration/origin.ts';
+import { settleSize } from '../../calibration/printed-size.ts';
 import { quartersToUpright } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
@@ -6,7 +7,6 @@ import { GR } from '../../lattice/features.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
-import { sizeByRulers } from '../../rulers/size.ts';
 import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
 import { turned } from './straighten.ts';
@@ -26,9 +26,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     }
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
-    const { chipDigitText } = sessions;
-    const isPhoto = run.picture.taken !== null;
-    loc = (chipDigitText && (await sizeByRulers(chipDigitText, run.picture, loc, isPhoto))) ?? loc;
+    loc = await settleSize(ctx, sessions, run.picture, loc, run.picture.taken !== null);
     run.grid.loc = marks.keepsOrigin ? loc : await settleOrigin(sessions.cell, run.picture, loc);
   }
 

@@ -1,0 +1,162 @@
+import type { FloatTensor, ModelSession } from '../core/sessions.ts';
+import { flood, type PixelBox } from '../glyph/ink.ts';
+import type { PixelImage } from '../image/types.ts';
+
+/** Printed text in a picture or a part of it; all four sides belong to the box. */
+export interface TextBox extends PixelBox {
+  /** How sure the detector is of it. */
+  score?: number;
+}
+
+/** A part of a picture, its right and bottom edges outside. */
+export type Region = readonly [x0: number, y0: number, x1: number, y1: number];
+
+/** A phone's own detector; boxes count from the region's corner. */
+export type NativeDetector = (region: Region, shortSide: number) => Promise<readonly Region[]>;
+
+/** What a detector's input is enlarged to, as a rule. */
+export const SHORT_SIDE = 736;
+const MEANS = [0.485, 0.456, 0.406];
+const SPREADS = [0.229, 0.224, 0.225];
+const TEXT = 0.3;
+const SURE = 0.5;
+const UNCLIP = 1.6;
+
+export interface DetectorInput {
+  t: FloatTensor;
+  H: number;
+  W: number;
+  /** From pixels of the region to those of the input. */
+  ratio: number;
+}
+
+export const enlargement = (w: number, h: number, shortSide: number): number =>
+  Math.max(1, shortSide / Math.min(w, h));
+
+/** The detector takes sides of whole multiples of 32 pixels. */
+export const inputSide = (length: number, ratio: number): number =>
+  Math.max(32, Math.round((length * ratio) / 32) * 32);
+
+/**
+ * A region as the text detector takes it. It is scaled evenly and filled out with white: stretched to the input's sides,
+ * its boxes would come back up to a line's height off.
+ */
+export function ppDetPre(rgb: Uint8Array, w: number, h: number, T: number): DetectorInput {
+  const ratio = enlargement(w, h, T);
+  const H = inputSide(h, ratio);
+  const W = inputSide(w, ratio);
+  const data = new Float32Array(3 * H * W);
+  for (let y = 0; y < H; y++) {
+    const [y0, y1, dy] = between(y, ratio, h);
+    for (let x = 0; x < W; x++) {
+      const [x0, x1, dx] = between(x, ratio, w);
+      const isInside = y < h * ratio && x < w * ratio;
+      for (let channel = 0; channel < 3; channel++) {
+        const at = (row: number, column: number) => rgb[(row * w + column) * 3 + channel];
+        const above = at(y0, x0) * (1 - dx) + at(y0, x1) * dx;
+        const below = at(y1, x0) * (1 - dx) + at(y1, x1) * dx;
+        const value = isInside ? above * (1 - dy) + below * dy : 255;
+        data[(channel * H + y) * W + x] = (value / 255 - MEANS[channel]) / SPREADS[channel];
+      }
+    }
+  }
+  return { t: { data, dims: [1, 3, H, W] }, H, W, ratio };
+}
+
+/** The two source pixels under a target pixel's middle, and how far it lies towards the second. */
+function between(target: number, ratio: number, size: number): [number, number, number] {
+  const place = Math.max(0, Math.min(size - 1, (target + 0.5) / ratio - 0.5));
+  const first = Math.floor(place);
+  return [first, Math.min(size - 1, first + 1), place - first];
+}
+
+/** The boxes around a detector's patches of text, in pixels of the region of w0 × h0. */
+export function ppDetPost(
+  prob: Float32Array,
+  H: number,
+  W: number,
+  ratio: number,
+  w0: number,
+  h0: number,
+): TextBox[] {
+  const seen = new Uint8Array(H * W);
+  const boxes: TextBox[] = [];
+  for (let seed = 0; seed < H * W; seed++) {
+    if (seen[seed] || !(prob[seed] > TEXT)) continue;
+    const pixels = flood(W, H, [seed], (pixel) => prob[pixel] > TEXT, true, seen);
+    const box = boxAround(pixels, W);
+    const [width, height] = [box.x1 - box.x0 + 1, box.y1 - box.y0 + 1];
+    const score = pixels.reduce((sum, pixel) => sum + prob[pixel], 0) / pixels.length;
+    if (Math.min(width, height) < 3 || score < SURE) continue;
+    // The detector marks the middle of a text only.
+    const more = Math.max(1, Math.round((width * height * UNCLIP) / (2 * (width + height))));
+    const found = {
+      x0: Math.max(0, Math.floor((box.x0 - more) / ratio)),
+      y0: Math.max(0, Math.floor((box.y0 - more) / ratio)),
+      x1: Math.min(w0 - 1, Math.ceil((box.x1 + more) / ratio)),
+      y1: Math.min(h0 - 1, Math.ceil((box.y1 + more) / ratio)),
+      score,
+    };
+    if (found.x1 - found.x0 >= 3 && found.y1 - found.y0 >= 3) boxes.push(found);
+  }
+  return boxes;
+}
+
+function boxAround(pixels: readonly number[], w: number): PixelBox {
+  const box = { x0: w, x1: 0, y0: Number.POSITIVE_INFINITY, y1: 0 };
+  for (const pixel of pixels) {
+    const x = pixel % w;
+    const y = (pixel - x) / w;
+    box.x0 = Math.min(box.x0, x);
+    box.x1 = Math.max(box.x1, x);
+    box.y0 = Math.min(box.y0, y);
+    box.y1 = Math.max(box.y1, y);
+  }
+  return box;
+}
+
+/** Finds printed text in a part of a picture; boxes count from that part's corner. */
+export async function detectText(
+  model: ModelSession,
+  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
+  region: Region,
+  shortSide: number,
+  native?: NativeDetector,
+): Promise<TextBox[]> {
+  if (native) {
+    const boxes = await native(region, shortSide);
+    return boxes.map(([x0, y0, x1, y1]) => ({ x0, y0, x1, y1 }));
+  }
+  const [x0, y0, x1, y1] = region;
+  const [width, height] = [x1 - x0, y1 - y0];
+  const part = new Uint8Array(width * height * 3);
+  for (let y = 0; y < height; y++) {
+    const from = ((y0 + y) * w + x0) * 3;
+    part.set(rgb.subarray(from, from + width * 3), y * width * 3);
+  }
+  const { t, H, W, ratio } = ppDetPre(part, width, height, shortSide);
+  const [{ data }] = Object.values(await model.run({ x: t }));
+  return ppDetPost(data, H, W, ratio, width, height);
+}
+
+const MOST_PIXELS = 16e6;
+
+/** Finds text in a band across the whole picture, enlarged at most four times; boxes count from the band's first row. */
+export function boundedTextBoxes(
+  model: ModelSession,
+  rgb: Uint8Array,
+  w: number,
+  y0: number,
+  y1: number,
+  native?: NativeDetector,
+  shortEdge = SHORT_SIDE,
+): Promise<TextBox[]> {
+  const h = y1 - y0;
+  let T = Math.min(shortEdge, 4 * Math.min(w, h));
+  const size = () => {
+    const ratio = enlargement(w, h, T);
+    return inputSide(w, ratio) * inputSide(h, ratio);
+  };
+  while (size() > MOST_PIXELS && T > Math.min(w, h)) T = Math.floor(T * 0.9);
+  return detectText(model, { rgb, w }, [0, y0, w, y1], T, native);
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { heldOutFaces } from '../../training/charts/fonts.ts';
+import { chooseLook } from '../../training/charts/look.ts';
+import { drawPage } from '../../training/charts/page.ts';
+import { Random } from '../../training/charts/random.ts';
+import { createContext } from '../core/context.ts';
+import { nodeHost } from '../node/host.ts';
+import { specOf } from './title.ts';
+import { sizeByTitle } from './title-size.ts';
+
+function titledChart() {
+  for (let seed = 1; ; seed++) {
+    const random = new Random(seed);
+    const wish = { cols: 30, rows: 24, pitch: 32, title: true, watermark: false, screen: false };
+    const drawn = drawPage(random, chooseLook(random, heldOutFaces(), wish));
+    if (drawn.truth.title?.text.includes('30×24')) return drawn;
+  }
+}
+
+test('a title says how many of the cells found are the grid’s', async () => {
+  const { picture, truth } = titledChart();
+  const { originX, originY, pitchY } = truth.lattice;
+  const wrong = { ...truth.lattice, cols: 31, rows: 26, originY: originY - pitchY };
+  const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
+  const ctx = createContext({ ...nodeHost, env: {} });
+  expect(await sizeByTitle(ctx, picture, wrong)).toMatchObject(size);
+  expect(await sizeByTitle(ctx, picture, truth.lattice)).toBeNull();
+});
+
+test.each([
+  ['[40x52/12色/共1986颗]', { cols: 40, rows: 52, colors: 12, total: 1986 }],
+  ['豆子 1750颗', { cols: null, rows: null, colors: null, total: 1750 }],
+  ['12 x 300 共 900 颗', null],
+  ['10×10 共 101 颗', null],
+  ['2026-07-10 48×48', null],
+])('the title %s', (text, spec) => {
+  expect(specOf(text)).toEqual(spec);
+});

@@ -1,0 +1,109 @@
+import { type EngineContext, trace } from '../core/context.ts';
+import type { ModelSessions, OcrRead } from '../core/sessions.ts';
+import type { PixelBox } from '../glyph/ink.ts';
+import { boundedTextBoxes, type NativeDetector, type Region } from './detect.ts';
+import { type BatchSessions, ppRecBatch } from './read.ts';
+
+/** What a chart's title says of it: "[40x52/12色/共1986颗]". */
+export interface TitleSpec {
+  cols: number | null;
+  rows: number | null;
+  colors: number | null;
+  /** The number of beads. */
+  total: number;
+}
+
+/** Texts as a phone's system finds and reads them: their boxes, what they say and how sure that is. */
+export type NativeVision = (
+  region: Region,
+  scale: number,
+) => Promise<readonly (readonly [number, number, number, number, string, number])[] | null>;
+
+export interface TitleReaders {
+  nativeRecBatch?: (boxes: readonly PixelBox[]) => Promise<OcrRead[]>;
+  nativeVisionFn?: NativeVision;
+  nativeDet?: NativeDetector;
+}
+
+const TOP_SHARE = 0.08;
+const LOWEST = 24;
+const SURE = 0.5;
+
+interface Piece {
+  x: number;
+  text: string;
+  conf: number;
+}
+
+/** What the text at the top of a picture declares; null unless it names the number of beads. */
+export async function titleSpecOcr(
+  ctx: EngineContext,
+  sessions: BatchSessions & Pick<ModelSessions, 'ppDet'>,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  vocab: readonly string[],
+  readers: TitleReaders = {},
+): Promise<TitleSpec | null> {
+  // A chart without a title must not show the last one's.
+  ctx.host.globals.__TITLE_TXT = '';
+  const y1 = Math.min(h, Math.round(TOP_SHARE * h));
+  if (y1 < LOWEST) return null;
+  const text =
+    (await readBySystem(ctx, [0, 0, w, y1], readers)) ||
+    (await readByModels(ctx, sessions, rgb, w, y1, vocab, readers));
+  if (text === null) return null;
+  ctx.host.globals.__TITLE_TXT = text;
+  const spec = specOf(text);
+  trace(ctx, 'TITLESPEC', () => `${text.slice(0, 80)} ${JSON.stringify(spec)}`);
+  return spec;
+}
+
+const joined = (pieces: readonly Piece[]): string =>
+  pieces
+    .map((piece) => ({ ...piece, text: piece.text.trim() }))
+    .filter(({ text, conf }) => text && conf >= SURE)
+    .sort((a, b) => a.x - b.x)
+    .map(({ text }) => text)
+    .join(' ');
+
+async function readBySystem(
+  { setting }: EngineContext,
+  band: Region,
+  { nativeVisionFn }: TitleReaders,
+): Promise<string | null> {
+  if (!nativeVisionFn || !setting('TITLE_VISION')) return null;
+  const pieces = await nativeVisionFn(band, 3).catch(() => null);
+  return pieces && joined(pieces.map(([x, , , , text, conf]) => ({ x, text, conf: conf ?? 0 })));
+}
+
+async function readByModels(
+  ctx: EngineContext,
+  sessions: BatchSessions & Pick<ModelSessions, 'ppDet'>,
+  rgb: Uint8Array,
+  w: number,
+  y1: number,
+  vocab: readonly string[],
+  { nativeRecBatch, nativeDet }: TitleReaders,
+): Promise<string | null> {
+  if (!sessions.ppDet) return null;
+  const boxes = await boundedTextBoxes(sessions.ppDet, rgb, w, 0, y1, nativeDet);
+  if (!boxes.length) return null;
+  const reads = nativeRecBatch
+    ? await nativeRecBatch(boxes)
+    : await ppRecBatch(ctx, sessions, vocab, rgb, w, boxes, false, 128);
+  return joined(boxes.map(({ x0 }, i) => ({ x: x0, text: reads[i]?.text ?? '', conf: reads[i]?.conf ?? 0 })));
+}
+
+/** The numbers in a title's text. A line that counts no beads is a date or a slogan. */
+export function specOf(text: string): TitleSpec | null {
+  const size = /(\d{1,3})\s*[xX×]\s*(\d{1,3})/.exec(text);
+  const colors = /(\d{1,2})\s*色/.exec(text);
+  const total = /(\d{2,6})\s*颗/.exec(text);
+  if (!total) return null;
+  const [cols, rows] = size ? [Number(size[1]), Number(size[2])] : [null, null];
+  const spec = { cols, rows, colors: colors && Number(colors[1]), total: Number(total[1]) };
+  if (cols === null || rows === null) return spec;
+  const isPlausible = Math.min(cols, rows) >= 6 && Math.max(cols, rows) <= 240 && spec.total <= cols * rows;
+  return isPlausible ? spec : null;
+}
