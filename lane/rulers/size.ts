@@ -45,7 +45,8 @@ export async function sizeByRulers(
 
 type Cells = Pick<NumberedLine, 'first' | 'count'>;
 
-const isTrusted = ({ ends, votes, count }: NumberedLine) => ends && votes >= ALONE * count;
+/** Whether a ruler is read well enough to be believed alone. */
+export const isTrusted = ({ ends, votes, count }: NumberedLine) => ends && votes >= ALONE * count;
 
 /** The cells that a ruler counts: two of them agree, or the only one is read well. */
 function believed(lines: readonly NumberedLine[]): Cells | null {

@@ -36,7 +36,7 @@ export async function sizeByTitle(
 }
 
 /** The columns and rows that a line above the grid names. */
-async function readTitleSize(
+export async function readTitleSize(
   ctx: EngineContext,
   image: PixelImage,
   { originY, pitchY }: GridGeometry,
