@@ -1,4 +1,5 @@
 import { afterAll, expect, test, vi } from 'vitest';
+import { decodePNG } from '../../lane/node/png.ts';
 import { dataFolder } from '../data-folder.ts';
 import { createCloud } from './cloud.ts';
 import { openDatabase } from './database.ts';
@@ -145,6 +146,21 @@ test('an upload is shown to all once it is approved, until it is taken down', as
     rej: 0,
     down: 1,
   });
+});
+
+test('the picture of an upload shows its beads, whatever picture was sent', async () => {
+  const token = await register('13800000006');
+  const pixelGrid = [['', ...Array(99).fill('#E7002F')]];
+  const gridData = { w: 100, h: 1, colorMap: { '#E7002F': RED }, pixelGrid };
+  await ask('community', 'submit', { ...UPLOAD, title: '长条', w: 100, gridData, token });
+  const { imgUrl } = (await ask('community', 'myUploads', { token })).data.rows[0];
+  const { w, h, rgb } = decodePNG(new Uint8Array(await (await cloud.request(imgUrl)).arrayBuffer()), 2 ** 20);
+  expect([w, h]).toEqual([700, 7]);
+  const colourAt = (x: number) => [...rgb.slice(x * 3, x * 3 + 3)];
+  expect([colourAt(6), colourAt(7)]).toEqual([
+    [255, 255, 255],
+    [231, 0, 47],
+  ]);
 });
 
 test('an upload that the app could not have made is refused', async () => {

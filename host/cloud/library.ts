@@ -19,7 +19,7 @@ const Upload = v.pipe(
     w: v.number(),
     h: v.number(),
     gridData: GridData,
-    previewPng: v.pipe(v.string(), v.startsWith(PNG_URL, '预览图不是 PNG 图片')),
+    previewPng: v.pipe(v.string(), v.check(isPng, '预览图不是 PNG 图片')),
     nick: line(0, 12, '昵称最多 12 字'),
   }),
   v.check(({ w, h, gridData }) => w === gridData.w && h === gridData.h, '图纸尺寸不一致'),
@@ -32,14 +32,13 @@ const Report = v.object({
   contact: line(0, 64, '联系方式最多 64 字'),
 });
 
-/** The bytes of a picture sent as text, once it has proved to be one. */
-function pngBytes(dataUrl: string): Buffer {
-  const bytes = Buffer.from(dataUrl.slice(PNG_URL.length), 'base64');
+/** Whether a text is a picture, and one that phones can open. */
+function isPng(dataUrl: string): boolean {
   try {
-    decodePNG(bytes, MOST_PICTURE_BYTES);
-    return bytes;
+    decodePNG(Buffer.from(dataUrl.slice(PNG_URL.length), 'base64'), MOST_PICTURE_BYTES);
+    return dataUrl.startsWith(PNG_URL);
   } catch {
-    throw new Refusal(400, '预览图不是 PNG 图片');
+    return false;
   }
 }
 
@@ -83,10 +82,9 @@ export function libraryOperations(database: Client): Record<string, Operation> {
       return unpackGrid(rows[0].grid);
     }),
 
-    submit: own(Upload, async (account, { title, theme, nick, gridData: grid, previewPng }) => {
-      const upload = { account, preview: pngBytes(previewPng) };
+    submit: own(Upload, async (account, { title, theme, nick, gridData: grid }) => {
       const id = uploadId(account, title, grid);
-      await database.execute(insertPattern({ id, title, theme, nick, grid, upload }));
+      await database.execute(insertPattern({ id, title, theme, nick, grid, account }));
     }),
 
     myUploads: own(v.object({}), async (account, _, { cloud }) => {

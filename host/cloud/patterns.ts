@@ -2,6 +2,7 @@ import { gunzipSync, gzipSync } from 'node:zlib';
 import type { Row } from '@libsql/client';
 import { beadPicture, canShowBeads } from './bead-picture.ts';
 import type { GridData } from './grid.ts';
+import { squarePicture } from './square-picture.ts';
 
 interface NewPattern {
   id: string;
@@ -10,11 +11,11 @@ interface NewPattern {
   nick: string;
   grid: GridData;
   /** Whose upload it is, for the review to judge. Without one it is the makers' own, and published at once. */
-  upload?: { account: number; preview: Uint8Array };
+  account?: number;
 }
 
 /** The statement that adds a pattern. One that is there already stays as it is; a rejected one is judged anew. */
-export function insertPattern({ id, title, theme, nick, grid, upload }: NewPattern) {
+export function insertPattern({ id, title, theme, nick, grid, account }: NewPattern) {
   const counts = Object.values(grid.colorMap).map(({ count }) => count);
   const beads = counts.reduce((sum, count) => sum + count, 0);
   const now = Date.now();
@@ -24,11 +25,11 @@ export function insertPattern({ id, title, theme, nick, grid, upload }: NewPatte
       values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
       on conflict do update set status = 'pending', note = '' where status = 'rejected'`,
     args: [
-      ...[id, upload?.account ?? null, title, theme, grid.w, grid.h, counts.length, beads, nick],
-      ...(upload ? ['pending', now, null] : ['approved', now, now]),
+      ...[id, account ?? null, title, theme, grid.w, grid.h, counts.length, beads, nick],
+      ...(account ? ['pending', now, null] : ['approved', now, now]),
       gzipSync(JSON.stringify(grid)),
-      // Where beads can be told apart, their picture is drawn from the pattern itself.
-      canShowBeads(grid) ? null : (upload?.preview ?? null),
+      // Always drawn from the pattern itself: a picture that was sent could show the review something else.
+      canShowBeads(grid) ? null : squarePicture(grid),
     ],
   };
 }
