@@ -1,3 +1,4 @@
+import type { IncomingMessage } from 'node:http';
 import { join } from 'node:path';
 import { getRequestListener } from '@hono/node-server';
 import { Hono } from 'hono';
@@ -8,6 +9,13 @@ import { dataFolder } from './data-folder.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
 import { recognition, warmUp } from './recognition/recognition.ts';
+
+/** What installed apps, whose pages come from elsewhere, ask of the cloud. */
+const OPEN_TO_ALL = /^\/api\/(gateway|patterns\/|files\/)/;
+
+/** Any other page in the same browser could otherwise delete the drawings of the phones played here. */
+const isFromElsewhere = ({ url = '', headers }: IncomingMessage): boolean =>
+  headers['sec-fetch-site'] === 'cross-site' && !OPEN_TO_ALL.test(url);
 
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {
@@ -21,8 +29,9 @@ export function surroundings(): Plugin {
       .route('/', createCloud(await openDatabase(data)));
     const listener = getRequestListener(host.fetch);
     middlewares.use((request, response, next) => {
-      if (request.url?.startsWith('/api/')) void listener(request, response);
-      else next();
+      if (!request.url?.startsWith('/api/')) next();
+      else if (isFromElsewhere(request)) response.writeHead(403).end();
+      else void listener(request, response);
     });
   };
   return {

@@ -97,7 +97,7 @@ export class BeadLayer {
     if (isCrowded(surface, bd, zooming)) {
       layBoard(context);
       context.imageSmoothingEnabled = true;
-      context.drawImage(this.boardPicture(bd, outlined), ...board);
+      context.drawImage(this.boardPicture(bd, outlined, zooming), ...board);
       return;
     }
     const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares: false };
@@ -109,10 +109,12 @@ export class BeadLayer {
   }
 
   /** The whole board as a picture, painted again when something on it has changed. */
-  private boardPicture(bd: BeadingGuide, outlined: boolean): HTMLCanvasElement {
+  private boardPicture(bd: BeadingGuide, outlined: boolean, zooming: boolean): HTMLCanvasElement {
     const squares = bd.scale < SMALLEST_BEAD;
     const of = [bd.hexGrid, bd.mirrored, bd.currentHex, outlined, squares];
-    if (this.picture?.of.every((value, at) => value === of[at])) return this.picture.canvas;
+    // To paint a large board takes longer than fingers wait: from discs to squares it changes when they are lifted.
+    const told = zooming ? of.length - 1 : of.length;
+    if (this.picture?.of.slice(0, told).every((value, at) => value === of[at])) return this.picture.canvas;
     const span = bd.board + 2 * PAD;
     const side = clamp(Math.floor(2000 / span), 4, 12);
     const context = drawingCanvas(span * side, span * side);

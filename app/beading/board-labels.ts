@@ -1,4 +1,4 @@
-import { DARK_INK, inkOn } from '../pattern/colour.ts';
+import { inkOn } from '../pattern/colour.ts';
 import { clamp } from '../shell/clamp.ts';
 import { cellRaster, type Surface, type Written } from './board-beads.ts';
 import { type Area, countBeads, overlap } from './board-geometry.ts';
@@ -56,24 +56,22 @@ function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[]
   const labels: CellLabel[] = [];
   const numbered = new Set<number>();
   const inks = new Map(bd.list.map(({ hex }) => [hex, inkOn(hex)]));
-  // White would be lost on a tick.
-  const ink = (x: number, y: number) =>
-    bd.mark.set.has(y * bd.cols + x) ? DARK_INK : inks.get(bd.hexGrid[y][x] ?? '');
+  // A tick says enough: anything beneath it could be read no more.
+  const isTicked = (x: number, y: number) => bd.mark.set.has(y * bd.cols + x);
   if (bd.countMode && bd.scale >= NUMBERS_FROM) {
     countBeads(bd, area, (x, y, number) => {
       numbered.add(y * bd.cols + x);
-      labels.push({ x, y, key: `number|${ink(x, y)}|${number}` });
+      if (!isTicked(x, y)) labels.push({ x, y, key: `number|${inks.get(bd.hexGrid[y][x] ?? '')}|${number}` });
     });
   }
   if (!bd.showCode || bd.scale < CODES_FROM) return labels;
   for (let y = area.y0; y < area.y1; y++) {
     for (let x = area.x0; x < area.x1; x++) {
       const color = bd.cmap.get(bd.hexGrid[y][x] ?? '');
-      if (!color || numbered.has(y * bd.cols + x)) continue;
+      if (!color || isTicked(x, y) || numbered.has(y * bd.cols + x)) continue;
       const dimmed = bd.currentHex !== null && color.hex !== bd.currentHex;
-      // A tick says enough on them.
-      if (dimmed && (!written.dimmed || bd.mark.set.has(y * bd.cols + x))) continue;
-      labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : ink(x, y)}|${color.name}` });
+      if (dimmed && !written.dimmed) continue;
+      labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : inks.get(color.hex)}|${color.name}` });
     }
   }
   return labels;

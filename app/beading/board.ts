@@ -37,11 +37,15 @@ export function fitBoard(): void {
   renderBoard();
 }
 
+/** The surface's layout pixels when it was last given its size. */
+let [width, height] = [0, 0];
+
 /** Gives the surface as many pixels as the screen has there. */
 export function sizeBoard(): void {
   const canvas = boardCanvas();
   const { clientWidth, clientHeight } = canvas;
   if (!clientWidth || !clientHeight) return;
+  [width, height] = [clientWidth, clientHeight];
   canvas.width = Math.round(clientWidth * devicePixelRatio);
   canvas.height = Math.round(clientHeight * devicePixelRatio);
 }
@@ -49,7 +53,16 @@ export function sizeBoard(): void {
 export function startBoard(): void {
   window.addEventListener('resize', () => {
     if (!isLayerOpen('bdPage')) return;
+    const { clientWidth, clientHeight } = boardCanvas();
+    const isFitted = guideState.scale === guideState.fitScale;
+    const [right, down] = [clientWidth - width, clientHeight - height];
     sizeBoard();
-    renderBoard();
+    if (isFitted) fitBoard();
+    else {
+      // What was in the middle stays there.
+      guideState.panX += right / 2;
+      guideState.panY += down / 2;
+      renderBoard();
+    }
   });
 }

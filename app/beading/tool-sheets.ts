@@ -52,7 +52,7 @@ export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: Shee
 
 const BLOCK_SIZES = [32, 52, 78, 104];
 
-export function blockSheet(bd: BeadingGuide, { change }: SheetActions): TemplateResult {
+export function blockSheet(bd: BeadingGuide, { change, close }: SheetActions): TemplateResult {
   const { block, cols, rows } = bd;
   const switchBlocks = () => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true });
   const resize = (size: { bw?: number; bh?: number }) =>
@@ -69,6 +69,7 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
       ${text}
     </button>`;
   return html`
+    <h2>分块</h2>
     <div class="body">
       ${switchRow('启用分块', block.on, () => change(switchBlocks), 'bdBlockOn')}
       <h3 class="section">块尺寸</h3>
@@ -81,7 +82,8 @@ export function blockSheet(bd: BeadingGuide, { change }: SheetActions): Template
       <h3 class="section">方向</h3>
       <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>
       <div id="bdBlockMore" ?hidden=${!block.on}>${block.on ? blockNumbers(bd, change) : ''}</div>
-    </div>`;
+    </div>
+    <button class="btn" @click=${close}>收起</button>`;
 }
 
 /** The blocks to pick from and to tick off. */

@@ -1,3 +1,4 @@
+import { isCutShort } from '../shell/cut-short.ts';
 import { hideLoading, setupLoadingTimeout, showLoading } from '../shell/loading.ts';
 import { decodePicture, type Picture } from '../shell/picture.ts';
 
@@ -15,6 +16,7 @@ export async function openPicture(
   showLoading(text);
   setupLoadingTimeout();
   try {
+    if (isCutShort(new Uint8Array(await file.arrayBuffer()))) throw new Error('the file ends too early');
     await show(await decodePicture(file));
   } catch (error) {
     console.warn('[load]', error);

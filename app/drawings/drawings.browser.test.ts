@@ -164,7 +164,10 @@ test('a picture opened from the My tab comes up on the home tab, where the canva
   press('#bdBack');
   press('[data-tab=my]');
   services.showMyDrawingsPage?.();
-  await eventually(() => expect(find('#myDrawingsPageGrid b').textContent).toBe(list[0].name.slice(8, -4)));
+  await eventually(() => expect(find('#myDrawingsPageGrid .badge').textContent).toBe('待拼'));
+  await eventually(() =>
+    expect(find('#myDrawingsPageGrid b').textContent).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d$/),
+  );
   press('#myDrawingsPageGrid .work');
   await eventually(() => expect(app.document.body.className).toContain('has-canvas'));
   expect(app.document.body.className).toContain('home-tab');

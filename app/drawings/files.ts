@@ -6,19 +6,22 @@ import type { NativeBridges } from '../shell/native.ts';
 export const USE_FILE_STORAGE = 'FileBridge' in globalThis;
 
 const text = v.nullish(v.string());
+const entry = v.object({
+  name: v.string(),
+  path: v.string(),
+  thumb: v.nullish(v.string(), null),
+  mtime: maybe(v.number()),
+});
 const reply = v.object({
   ok: v.boolean(),
   error: v.nullish(v.string(), ''),
   data: text,
   dataUrl: text,
   list: v.optional(
-    v.array(
-      v.object({
-        name: v.string(),
-        path: v.string(),
-        thumb: v.nullish(v.string(), null),
-        mtime: maybe(v.number()),
-      }),
+    v.pipe(
+      v.array(v.unknown()),
+      // An odd entry is left out, and hides no other.
+      v.transform((entries) => entries.flatMap((one) => (v.is(entry, one) ? [v.parse(entry, one)] : []))),
     ),
   ),
 });

@@ -1,6 +1,8 @@
 import * as v from 'valibot';
 import type { CalligraphySheet, ConversionChoices, FilterKind, FilterPicture } from '../canvas/state.ts';
 import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
+import { readHex } from '../pattern/colour.ts';
+import { MOST_CELLS } from '../pattern/shared-grid.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
 import { maybe } from '../shell/maybe.ts';
 
@@ -38,8 +40,10 @@ const colours = v.array(v.pipe(v.string(), v.regex(/^#[\da-f]{6}$/i)));
 const longList = <Item>() => v.custom<Item[]>(Array.isArray);
 
 const savedCell = (cell: unknown): Bead | null => {
-  const { name, hex } = (cell ?? {}) as Partial<Bead>;
-  return typeof hex === 'string' ? { name: typeof name === 'string' ? name : hex, hex } : null;
+  const { name, hex: text } = (cell ?? {}) as Partial<Bead>;
+  const hex = readHex(text);
+  if (!hex) return null;
+  return { name: typeof name === 'string' ? name : hex, hex };
 };
 
 const pixelData = v.pipe(
@@ -51,6 +55,7 @@ const pixelData = v.pipe(
     cellSize: v.fallback(v.pipe(v.number(), v.minValue(1)), 14),
     blockSize: maybe(v.number()),
   }),
+  v.check(({ gridW, gridH }) => gridW * gridH <= MOST_CELLS),
   v.transform(({ pixelColors, colorMap, gridW: cols, gridH: rows, cellSize, blockSize }): PixelData => {
     const row = (gy: number) => Array.from({ length: cols }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
     return {
@@ -58,7 +63,7 @@ const pixelData = v.pipe(
       rows,
       cellSize,
       pixelColors: Array.from({ length: rows }, (_, gy) => row(gy)),
-      colorMap: new Map(Object.entries(colorMap)),
+      colorMap: new Map(Object.entries(colorMap).filter(([key, { hex }]) => readHex(key) && readHex(hex))),
       ...(blockSize ? { blockSize } : {}),
     };
   }),

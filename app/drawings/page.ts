@@ -2,19 +2,14 @@ import { html, render, type TemplateResult } from 'lit-html';
 import emptyPicture from '../look/art/empty.svg';
 import { beadTotal } from '../pattern/counts.ts';
 import { byId, onPress } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { createPace } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { drawingCard } from './card.ts';
 import { type DrawingMeta, type DrawingMode, isOfPhoto } from './meta.ts';
 import { restoreDrawing } from './restore.ts';
-import {
-  drawingTs,
-  loadSavedDrawings,
-  loadThumbnail,
-  restoreDrawingMeta,
-  type SavedDrawing,
-} from './store.ts';
+import { drawingTs, listDrawings, loadThumbnail, restoreDrawingMeta, type SavedDrawing } from './store.ts';
 
 type Status = 'todo' | 'doing' | 'done';
 
@@ -43,7 +38,13 @@ let latestReading = 0;
 async function renderMyDrawingsPage(): Promise<void> {
   const reading = ++latestReading;
   const pace = createPace();
-  const drawings = loadSavedDrawings();
+  let drawings: SavedDrawing[];
+  try {
+    drawings = listDrawings();
+  } catch (error) {
+    myToast(`读取失败: ${(error as Error).message}`);
+    return;
+  }
   const known = new Map(cards.map((card) => [card.drawing.name, card]));
   const show = () => {
     cards = drawings.flatMap(({ name }) => known.get(name) ?? []);

@@ -10,20 +10,21 @@ import { brandOf } from '../pattern/palettes.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
 import { loadPicture, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { askFiles } from './files.ts';
 import { type DrawingMeta, isOfPhoto, readMeta, readPattern } from './meta.ts';
-import { drawingTs, loadSavedDrawings, restoreDrawingMeta, type SavedDrawing } from './store.ts';
+import { drawingTs, listDrawings, restoreDrawingMeta, type SavedDrawing } from './store.ts';
 
 /**
  * Opens a saved drawing on the screen where its work goes on; nothing happens when it is gone.
  * The screen comes up only after the caller has closed its own.
  */
 export async function restoreDrawing(name: string): Promise<void> {
-  const drawing = loadSavedDrawings().find((entry) => entry.name === name);
-  if (!drawing) return;
   try {
+    const drawing = listDrawings().find((entry) => entry.name === name);
+    if (!drawing) return myToast('这张图纸已经不在了');
     if (drawing.path) await restoreFromFiles(drawing.path, drawingTs(name));
     else await restoreFromBrowser(drawing);
   } catch (error) {
@@ -35,7 +36,9 @@ async function restoreFromFiles(path: string, ts: string | null): Promise<void> 
   const { ok, error, dataUrl } = askFiles('loadDrawing', path);
   if (!ok) return alert(`读取失败: ${error}`);
   const picture = await decode(dataUrl);
-  await applyDrawing(ts ? restoreDrawingMeta(ts) : null, picture, ts);
+  const meta = ts ? restoreDrawingMeta(ts) : null;
+  if (ts && !meta) myToast('这张图纸的数据读不出来，只能看图片');
+  await applyDrawing(meta, picture, ts);
 }
 
 /** Entries of older forms hold their picture in full, or the pattern itself. */

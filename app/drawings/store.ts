@@ -33,18 +33,30 @@ export const drawingTs = (name: string): string | null => /drawing_(\d+)/.exec(n
 
 /** Newest first; empty when they can't be listed. */
 export function loadSavedDrawings(): SavedDrawing[] {
-  if (!USE_FILE_STORAGE) return browserDrawings();
   try {
-    const { ok, list = [] } = askFiles('listDrawings');
-    if (!ok) return [];
-    return list.map((entry) => ({
-      ...entry,
-      title: entry.name.replace('.png', '').replace(/^drawing_/, ''),
-    }));
+    return listDrawings();
   } catch (error) {
     console.warn('[drawings]', error);
     return [];
   }
+}
+
+/** The same for a list that people look at: throws when the drawings can't be listed, so that nobody says there are none. */
+export function listDrawings(): SavedDrawing[] {
+  if (!USE_FILE_STORAGE) return browserDrawings();
+  const { ok, error, list = [] } = askFiles('listDrawings');
+  if (!ok) throw new Error(error);
+  return list.map((entry) => ({ ...entry, title: titleOf(entry.name) }));
+}
+
+/** People know a drawing by the day and the hour at which they saved it. */
+function titleOf(name: string): string {
+  const ts = drawingTs(name);
+  if (!ts) return name.replace('.png', '');
+  const date = new Date(Number(ts));
+  const two = (value: number) => String(value).padStart(2, '0');
+  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
 const browserIndex = v.array(
@@ -145,7 +157,7 @@ export function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: Drawin
   const entry: SavedDrawing = {
     name: drawingName(ts),
     thumb: thumbnailOf(canvas),
-    title: new Date(Number(ts)).toLocaleString('zh-CN').replace(/\//g, '-').replace(/\s/g, ' '),
+    title: titleOf(drawingName(ts)),
     mtime: Number(ts),
     // A few photos would fill the browser's storage.
     meta: plainMeta({ ...meta, photo: undefined }),

@@ -3,7 +3,7 @@ import { byId, onPress } from '../shell/dom.ts';
 import { services } from '../shell/services.ts';
 import { drawingCard } from './card.ts';
 import { restoreDrawing } from './restore.ts';
-import { loadFilesAsDataUrls, loadSavedDrawings, type SavedDrawing } from './store.ts';
+import { listDrawings, loadFilesAsDataUrls, type SavedDrawing } from './store.ts';
 
 const LATEST = 3;
 let latestReading = 0;
@@ -11,7 +11,13 @@ let latestReading = 0;
 /** Shows the latest drawings under the home panels. What was there stays until their pictures are read. */
 async function renderMyDrawings(): Promise<void> {
   const reading = ++latestReading;
-  const drawings = loadSavedDrawings();
+  let drawings: SavedDrawing[];
+  try {
+    drawings = listDrawings();
+  } catch (error) {
+    console.warn('[drawings]', error);
+    return; // those last shown stay
+  }
   const latest = drawings.slice(0, LATEST);
   const pictures = await loadFilesAsDataUrls(latest);
   if (reading !== latestReading) return;

@@ -89,3 +89,12 @@ export const DARK_INK = '#1f2328';
 /** The colour of print that reads on a bead. */
 export const inkOn = (hex: string, brightFrom?: number): string =>
   isBright(hex, brightFrom) ? DARK_INK : '#ffffff';
+
+/**
+ * A colour text from outside as "#RRGGBB"; null when it is anything else. Styles are made of these texts, and some that
+ * browsers take for colours have them call a server.
+ */
+export function readHex(text: unknown): string | null {
+  if (typeof text !== 'string' || !/^#([\da-f]{3}|[\da-f]{6})$/i.test(text)) return null;
+  return text.length === 7 ? text : text.replace(/[\da-f]/gi, '$&$&');
+}

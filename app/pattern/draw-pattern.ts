@@ -55,12 +55,37 @@ export function drawBeads(
     // A bead's hole and surroundings, and a bare peg, look the same everywhere: one tile each, repeated.
     fill('source-atop', context.createPattern(beadTile(pattern.cellSize), 'repeat'));
     fill('destination-over', context.createPattern(pegTile(pattern.cellSize), 'repeat'));
+    context.globalCompositeOperation = 'source-over';
+    drawRims(context, pattern, view.highlight);
   } else fill('destination-over', BOARD);
   context.globalCompositeOperation = 'source-over';
   if (view.showGrid) drawGrid(context, pattern);
 }
 
 const BOARD = '#ffffff';
+const PALE_FROM = 230;
+
+/** Without a rim a white bead looks like a bare peg. */
+function drawRims(context: CanvasRenderingContext2D, pattern: PixelData, highlight: string | null): void {
+  const { cellSize: side, colorMap, pixelColors } = pattern;
+  const pale = new Set(
+    [...colorMap.keys()].filter((hex) => isBright(hex, PALE_FROM) && (!highlight || hex === highlight)),
+  );
+  if (!pale.size) return;
+  const radius = ((ROUND.bead - 0.04) / 2) * side;
+  context.beginPath();
+  pixelColors.forEach((row, gy) => {
+    row.forEach((bead, gx) => {
+      if (!bead || !pale.has(bead.hex)) return;
+      const [x, y] = [(gx + 0.5) * side, (gy + 0.5) * side];
+      context.moveTo(x + radius, y);
+      context.arc(x, y, radius, 0, 7);
+    });
+  });
+  context.lineWidth = 0.04 * side;
+  context.strokeStyle = 'rgba(27,43,36,0.28)';
+  context.stroke();
+}
 
 function boardTile(side: number): CanvasRenderingContext2D {
   const tile = readableCanvas(side, side);

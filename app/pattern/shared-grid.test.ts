@@ -11,6 +11,10 @@ test('a shared grid needs all its parts and a sensible size', () => {
   expect(
     [...(patternOfGrid(grid)?.colorMap.values() ?? [])].map(({ name, count }) => `${name} ${count}`),
   ).toEqual(['F5 1', '#00FF00 0', '#123456 1']);
+  const hostile = ['#12F', 'red', 'var(--z, , url(http://elsewhere.example))'];
+  expect(
+    patternOfGrid({ ...grid, w: 3, pixelGrid: [hostile] })?.pixelColors[0].map((bead) => bead?.hex),
+  ).toEqual(['#1122FF', undefined, undefined]);
   expect(patternOfGrid({ ...grid, w: 0 })).toBeNull();
   expect(patternOfGrid({ ...grid, w: 1e6, h: 1e6 })).toBeNull();
   expect(patternOfGrid({ ...grid, colorMap: null })).toBeNull();

@@ -1,10 +1,12 @@
 import * as v from 'valibot';
 import { maybe } from '../shell/maybe.ts';
 import { getCellSize } from './cell-size.ts';
+import { readHex } from './colour.ts';
 import { countBead } from './counts.ts';
 import type { Bead, ColorMap, PixelData } from './types.ts';
 
-const MOST_CELLS = 1_000_000;
+/** Of any pattern that comes from outside. */
+export const MOST_CELLS = 1_000_000;
 
 const text = maybe(v.string());
 const Side = v.pipe(v.unknown(), v.transform(Number), v.transform(Math.trunc), v.minValue(1));
@@ -27,14 +29,17 @@ export function patternOfGrid(shared: unknown): PixelData | null {
   const named = new Map(Object.entries(grid.output.colorMap));
   const colorMap: ColorMap = new Map();
   for (const [key, { hex, name }] of named) {
-    if (hex) colorMap.set(hex, { name: name || key, hex, count: 0 });
+    const colour = readHex(hex);
+    if (colour) colorMap.set(colour, { name: name || key, hex: colour, count: 0 });
   }
   const pixelColors = Array.from({ length: rows }, (_, gy) =>
     Array.from({ length: cols }, (_, gx): Bead | null => {
       const text = pixelGrid[gy]?.[gx];
-      if (typeof text !== 'string' || !text) return null;
+      if (typeof text !== 'string') return null;
       const color = named.get(text);
-      const bead = { name: color?.name || text, hex: color?.hex || text };
+      const hex = readHex(color?.hex || text);
+      if (!hex) return null;
+      const bead = { name: color?.name || text, hex };
       countBead(colorMap, bead);
       return bead;
     }),

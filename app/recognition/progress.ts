@@ -29,3 +29,9 @@ export function advanceBar({ percent, isUploading }: BarState): BarState {
   const growth = stillUploading ? 30 * 0.18 : (NEVER_BEYOND - percent) * 0.022;
   return { percent: Math.min(NEVER_BEYOND, percent + growth), isUploading: stillUploading };
 }
+
+/** While cells are counted, the bar goes with their number. */
+export const barAtCells = ({ percent }: BarState, done: number, total: number): BarState => ({
+  percent: Math.max(percent, UPLOADED_AT + ((NEVER_BEYOND - UPLOADED_AT) * done) / total),
+  isUploading: false,
+});

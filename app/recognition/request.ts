@@ -4,8 +4,8 @@ import { hideLoading, setLoadingBar, setLoadingText, showLoading } from '../shel
 import { callbackFor, readAnswer } from '../shell/native.ts';
 import { RecognitionProgress, RecognitionResult } from './answer.ts';
 import { markRecognitionTiming, readsOnDevice } from './bridge.ts';
-import { advanceBar, BAR_START, STEPS, stepOf } from './progress.ts';
-import { recognition } from './session.ts';
+import { advanceBar, BAR_START, barAtCells, STEPS, stepOf } from './progress.ts';
+import { chartPicture, recognition } from './session.ts';
 
 /** Where the road goes on from the waiting. */
 export interface Waiting {
@@ -67,6 +67,7 @@ export function cloudRecognizeWithUri(uri: string, waiting: Waiting): void {
   });
   startBar(isOnDevice);
   recognition.lastRecognizeUri = uri;
+  void chartPicture(uri);
   markRecognitionTiming('bridgeCall');
   try {
     const bridge = window.RecognizeBridge;
@@ -81,8 +82,10 @@ export function cloudRecognizeWithUri(uri: string, waiting: Waiting): void {
   }
 }
 
+let bar = BAR_START;
+
 function startBar(isOnDevice: boolean): void {
-  let bar = BAR_START;
+  bar = BAR_START;
   setLoadingBar(bar.percent);
   clearInterval(barTimer);
   barTimer = setInterval(() => {
@@ -96,8 +99,10 @@ function startBar(isOnDevice: boolean): void {
 function showProgress(progress: RecognitionProgress): void {
   timeline.stage(progress);
   const { stage, done, total = 0 } = progress;
-  if (stage === 'read' && total > 0) setLoadingText(`逐格读码 ${done}/${total}`);
-  else if (stage === 'fallback') setLoadingText('本地未拿下，转云端识别…');
+  if (stage === 'read' && total > 0) {
+    setLoadingText(`逐格读码 ${done}/${total}`);
+    bar = barAtCells(bar, done ?? 0, total);
+  } else if (stage === 'fallback') setLoadingText('本地未拿下，转云端识别…');
 }
 
 let reached = 0;

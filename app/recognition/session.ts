@@ -1,4 +1,5 @@
 import type { PixelData } from '../pattern/types.ts';
+import { loadPicture, type Picture } from '../shell/picture.ts';
 import type { RecognitionResult } from './answer.ts';
 
 const empty = () => ({
@@ -15,6 +16,15 @@ const empty = () => ({
 
 /** What the recognition screens hand on to each other. */
 export const recognition = empty();
+
+let chart: { uri: string; picture: Promise<Picture | null> } | null = null;
+
+/** The chart's picture. Asked for when its reading begins, it is there when the reading ends. */
+export function chartPicture(uri: string | null): Promise<Picture | null> {
+  if (!uri) return Promise.resolve(null);
+  if (chart?.uri !== uri) chart = { uri, picture: loadPicture(uri) };
+  return chart.picture;
+}
 
 export function resetRecognition(): void {
   Object.assign(recognition, empty());

@@ -48,7 +48,8 @@ export async function readLegend(uri: string, lattice: string, box: string): Pro
 
 /** The engine knows JPEG and plain PNG only, while albums hold WebP, palettes and clear grounds: those go as they look. */
 async function readable(picture: Blob): Promise<Blob> {
-  const shown = picture.type === 'image/jpeg' ? null : await createImageBitmap(picture).catch(() => null);
+  if (picture.type === 'image/jpeg' || (await isPlainPng(picture))) return picture;
+  const shown = await createImageBitmap(picture).catch(() => null);
   if (!shown) return picture;
   const canvas = new OffscreenCanvas(shown.width, shown.height);
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
@@ -56,6 +57,13 @@ async function readable(picture: Blob): Promise<Blob> {
   context.fillRect(0, 0, shown.width, shown.height);
   context.drawImage(shown, 0, 0);
   return canvas.convertToBlob();
+}
+
+/** Three channels of eight bits, without interlacing. */
+async function isPlainPng(picture: Blob): Promise<boolean> {
+  if (picture.type !== 'image/png') return false;
+  const [depth, colourType, , , interlaced] = new Uint8Array(await picture.slice(24, 29).arrayBuffer());
+  return depth === 8 && colourType === 2 && interlaced === 0;
 }
 
 async function* linesOf(reply: Response): AsyncGenerator<string> {

@@ -136,6 +136,7 @@ export function createPhones(folder: string, pages: RequestListener) {
       try {
         const phone = phoneOf(name);
         if (phone.settings.failing.includes(operation)) throw new Error(`${operation} was told to fail`);
+        if (!Object.hasOwn(OPERATIONS, operation)) throw new Error(`a phone can't ${operation}`);
         const parameters = (await context.req.json()) as never[];
         return context.json({ ok: true, ...(await OPERATIONS[operation](phone, ...parameters)) });
       } catch (error) {

@@ -4,6 +4,16 @@ import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { fetchGuide, type GuideBlock, type GuideModule, knownGuide } from './content.ts';
 
+const ICONS: Record<string, string> = {
+  perler: 'ico-blocks',
+  pixel: 'ico-picture',
+  shufa: 'ico-draft',
+  huahua: 'ico-brush',
+  gezi: 'ico-grid',
+  depot: 'ico-box',
+  touying: 'ico-cast',
+};
+
 let GD: GuideModule[] = [];
 let shownModule = '';
 
@@ -20,7 +30,7 @@ async function openGuide(): Promise<void> {
 
 function drawGuide(): void {
   const card = ({ id, title, sub }: GuideModule) => html`
-    <button @click=${() => openModule(id)}><b>${title}</b><span class="soft">${sub}</span></button>`;
+    <button @click=${() => openModule(id)}><i class="ico ${ICONS[id] ?? 'ico-book'}"></i><b>${title}</b><span class="soft">${sub}</span></button>`;
   render(GD.map(card), byId('gdGrid', HTMLElement));
   if (isLayerOpen('gdDetailPage')) drawModule();
 }

@@ -150,8 +150,12 @@ function boardSizes(): TemplateResult {
   return html`
     <div class="chips num">${SQUARE_BOARDS.map(square)}${readSavedBoards().map(saved)}</div>
     ${switchRow('自定义', customOn, () => onBoardChanged({ customOn: !customOn }))}
-    ${customOn ? html`${pegs('横向', 'cols')}${pegs('纵向', 'rows')}` : ''}
-    <button class="btn" @click=${saveCurrentBoard}>保存版型</button>`;
+    ${
+      customOn
+        ? html`${pegs('横向', 'cols')}${pegs('纵向', 'rows')}
+            <button class="btn" @click=${saveCurrentBoard}>保存版型</button>`
+        : ''
+    }`;
 }
 
 function pegs(name: string, side: 'cols' | 'rows'): TemplateResult {

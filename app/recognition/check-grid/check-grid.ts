@@ -2,12 +2,12 @@ import { mayDropWork } from '../../drawings/save.ts';
 import { inBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
-import { loadPicture, type Picture } from '../../shell/picture.ts';
+import type { Picture } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
 import type { RecognitionResult } from '../answer.ts';
 import { markRecognitionTiming } from '../bridge.ts';
 import { ccBeadsFromPixelData } from '../colour-check/model.ts';
-import { recognition } from '../session.ts';
+import { chartPicture, recognition } from '../session.ts';
 import { drawLatticeCheck } from './draw.ts';
 
 /** Where the user goes from here. */
@@ -57,7 +57,7 @@ function pendingCells({ canReviewPartial, unreadN = 0 }: RecognitionResult): num
 
 async function loadChart(result: RecognitionResult): Promise<void> {
   picture = null;
-  const loaded = await loadPicture(recognition.lastRecognizeUri);
+  const loaded = await chartPicture(recognition.lastRecognizeUri);
   if (checked !== result) return;
   if (loaded) {
     picture = loaded;

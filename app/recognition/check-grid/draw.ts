@@ -13,6 +13,7 @@ interface CheckView {
 }
 
 const LINES = 'rgba(0, 170, 235, 0.9)'; // no chart prints its own lines in this colour
+const SMALL_CELL = 6;
 const BORDER = '#FF4D6D';
 
 /** The chart with the lattice that was found over it, fitted into a box of layout pixels. */
@@ -79,7 +80,10 @@ function drawLines(
     context.lineTo(snap(to[0]), snap(to[1]));
   };
   context.strokeStyle = LINES;
-  context.lineWidth = 1;
+  const [first, second] = [place(0, 0), place(1, 0)];
+  const cell = Math.hypot(second[0] - first[0], second[1] - first[1]);
+  // Between small cells a full line would hide the print that it is compared with.
+  context.lineWidth = cell < SMALL_CELL ? 1 / ratio : 1;
   context.beginPath();
   for (let column = 0; column <= cols; column++) line(place(column, 0), place(column, rows));
   for (let row = 0; row <= rows; row++) line(place(0, row), place(cols, row));

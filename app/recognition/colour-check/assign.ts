@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { editor } from '../../canvas/state.ts';
+import { PERLER_COLORS } from '../../pattern/palettes.ts';
 import type { Bead, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -16,7 +16,7 @@ let assign: (bead: Bead) => void = () => {};
 
 const searchField = () => byId('ccAssignSearch', HTMLInputElement);
 
-/** Offers every code of the palette for the selected beads. */
+/** Offers every code that charts are printed in, whatever photos are converted to, for the selected beads. */
 export function openCcAssign(): void {
   if (colourCheck.sel.size === 0) {
     myToast('请先选珠子');
@@ -39,7 +39,7 @@ function show(): void {
 /** The palette by the first character of its codes, letters in order. */
 function coloursByLetter(): { letter: string; colors: PaletteEntry[] }[] {
   const byLetter = new Map<string, PaletteEntry[]>();
-  for (const entry of editor.activePalette) {
+  for (const entry of PERLER_COLORS) {
     const letter = entry.name[0] ?? '?';
     byLetter.set(letter, [...(byLetter.get(letter) ?? []), entry]);
   }
@@ -59,7 +59,7 @@ function mainLayer() {
       <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
     </button>`;
   return html`
-    <p class="soft">MARD（${editor.activePalette.length}色）</p>
+    <p class="soft">MARD（${PERLER_COLORS.length}色）</p>
     ${recent.length > 0 ? html`<h3 class="section">最近使用</h3><div class="swatches">${recent.map(cell)}</div>` : nothing}
     <h3 class="section">按品牌字母</h3>
     <div class="list">${coloursByLetter().map(letterRow)}</div>`;
@@ -76,9 +76,7 @@ function letterLayer(letter: string) {
 }
 
 function searchLayer(wanted: string) {
-  const found = editor.activePalette
-    .filter(({ name }) => name.toUpperCase().includes(wanted))
-    .slice(0, MOST_FOUND);
+  const found = PERLER_COLORS.filter(({ name }) => name.toUpperCase().includes(wanted)).slice(0, MOST_FOUND);
   return found.length > 0
     ? html`<div class="swatches all">${found.map(cell)}</div>`
     : html`<p class="soft">没有匹配的色号</p>`;

@@ -2,6 +2,7 @@ import { html, nothing, render } from 'lit-html';
 import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
 import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
+import { canUndo, undo } from '../../canvas/undo.ts';
 import { saveDrawing } from '../../drawings/save.ts';
 import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
@@ -182,4 +183,5 @@ export function startColourCheck(from: { back(): void }): void {
   onPress('ccSelAll', () => selectActive(() => true));
   onPress('ccSelInv', () => selectActive((id) => !colourCheck.sel.has(id)));
   onPress('ccAssignBtn', openCcAssign);
+  onPress('ccUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
 }

@@ -115,7 +115,7 @@ export function printedText(
 export const firstToCheck = (buckets: readonly CheckBucket[]): CheckBucket | undefined =>
   buckets.find(({ tone }) => tone === 'unread') ??
   buckets.find(({ tone }) => tone === 'diff') ??
-  buckets.find(({ count }) => count > 0) ??
+  buckets.find(({ key, count }) => count > 0 && key !== BLANK) ??
   buckets[0];
 
 /** Whether a bead changes when it is given this cell. Emptying an unread bead is a judgement, so it counts. */
