@@ -237,7 +237,6 @@ function quantityIn(picture: Pixels, area: Area): number | null {
   const frame = frameOf(picture, area);
   if (Math.min(frame.width, frame.height) < 8) return null;
   const text = readCharacters(picture, frame, QUANTITY) ?? '';
-  if (process.env.DUMP) console.log('   ', text);
   const numbers = text.split(' ').filter((word) => /^\d{1,4}$/.test(word));
   const longest = numbers.reduce((best, word) => (word.length > best.length ? word : best), '');
   return longest ? Number(longest) : null;
