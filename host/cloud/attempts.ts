@@ -8,6 +8,14 @@ export async function countAttempt(
   most: number,
   minutes: number,
 ): Promise<void> {
+  if ((await count(database, name, minutes)) > most) throw new Refusal(429, '操作太频繁，请稍后再试');
+}
+
+/** Whether nothing was counted under this name for so many minutes. */
+export const isFirst = async (database: Client, name: string, minutes: number): Promise<boolean> =>
+  (await count(database, name, minutes)) === 1;
+
+async function count(database: Client, name: string, minutes: number): Promise<number> {
   const now = Date.now();
   const [, counted] = await database.batch(
     [
@@ -20,5 +28,5 @@ export async function countAttempt(
     ],
     'write',
   );
-  if (Number(counted.rows[0].count) > most) throw new Refusal(429, '操作太频繁，请稍后再试');
+  return Number(counted.rows[0].count);
 }

@@ -128,6 +128,8 @@ test('an upload is shown to all once it is approved, until it is taken down', as
   const beads = await (await cloud.request(data.dataUrl)).json();
   expect(beads).toEqual((await ask('community', 'grid', { id })).data);
   expect(beads.colorMap['#E7002F']).toEqual({ ...RED, count: 1 });
+  await ask('community', 'grid', { id });
+  expect((await ask('community', 'detail', { id })).data.hot).toBe(1);
   expect((await cloud.request(data.imgUrl)).headers.get('Content-Type')).toBe('image/svg+xml');
 
   const report = { id, reason: 'infringe', detail: '是我画的', contact: '' };

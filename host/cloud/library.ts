@@ -3,7 +3,7 @@ import type { Client } from '@libsql/client';
 import * as v from 'valibot';
 import { decodePNG } from '../../lane/node/png.ts';
 import { accountOf } from './accounts.ts';
-import { countAttempt } from './attempts.ts';
+import { countAttempt, isFirst } from './attempts.ts';
 import { type Caller, line, type Operation, operation, Refusal } from './gateway.ts';
 import { GridData } from './grid.ts';
 import { createListReply, itemOf, PUBLISHED } from './list.ts';
@@ -72,13 +72,16 @@ export function libraryOperations(database: Client): Record<string, Operation> {
       return { ...itemOf(rows[0], cloud), dataUrl: `${cloud}patterns/${id}/grid` };
     }),
 
-    /** Whoever asks for the beads takes an interest: that makes a pattern hot. */
-    grid: operation(v.object({ id: v.string() }), async ({ id }) => {
+    /** Whoever asks for the beads takes an interest: that makes a pattern hot, once a day for each of them. */
+    grid: operation(v.object({ id: v.string() }), async ({ id }, { address }) => {
       const { rows } = await database.execute({
-        sql: `update patterns set hot = hot + 1 where id = ? and status = 'approved' returning grid`,
+        sql: `select grid from patterns where id = ? and status = 'approved'`,
         args: [id],
       });
       if (!rows.length) throw new Refusal(404, '图纸不存在或已下架');
+      if (await isFirst(database, `interest in ${id} from ${address}`, 24 * 60)) {
+        await database.execute({ sql: 'update patterns set hot = hot + 1 where id = ?', args: [id] });
+      }
       return unpackGrid(rows[0].grid);
     }),
 
