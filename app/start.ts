@@ -1,5 +1,9 @@
 import './look/tokens.css';
-import './look/pieces.css';
+import './look/pieces/base.css';
+import './look/pieces/marks.css';
+import './look/pieces/controls.css';
+import './look/pieces/page.css'; // after what stands on pages, whose places it decides
+import './look/pieces/sheets.css';
 import './look/icons.css';
 import './shell/start.ts'; // before the areas, whose styles build on the frame's
 import { ACCOUNT } from './account/start.ts';
