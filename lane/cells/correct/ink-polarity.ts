@@ -36,11 +36,17 @@ export function inkPolarityFix(
 ): Repolarised {
   const moved: Record<string, number> = {};
   if (!setting('INK_FIX')) return { changed: 0, moved };
-  const inks = codes.map((code, i): Polarity => (code !== null && cells[i] ? polarityOf(cells[i]) : 0));
-  const profiles = profilesOf(codes, inks);
   const counts = countCells(codes);
   const quantities = quantitiesOf(legend);
   const lacks = (code: string) => (quantities.get(code) ?? 0) - (counts.get(code) ?? 0);
+  const lacking = [...quantities.keys()].filter((code) => lacks(code) > 0).map((code) => code[0]);
+  // Cells move from one code that lacks some to another, so that most charts need no look at their ink.
+  const isConcerned = (letter: string) => lacking.indexOf(letter) !== lacking.lastIndexOf(letter);
+  const inks = codes.map((code, i): Polarity => {
+    const cell = code !== null && isConcerned(code[0]) && cells[i];
+    return cell ? polarityOf(cell) : 0;
+  });
+  const profiles = profilesOf(codes, inks);
 
   for (const [i, code] of codes.entries()) {
     const from = code && codeKey(code);
