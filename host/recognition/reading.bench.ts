@@ -87,8 +87,11 @@ async function benchStages(part = '', charts = '20', seed = '0'): Promise<void> 
       if (measured) figures.push(measured);
     }
     if (!figures.length) continue;
-    const { beads, before, after } = total(figures.map(({ stages, ...rest }) => rest));
-    console.log(`${kind}: ${figures.length} charts, ${beads} beads; wrong before ${before}, after ${after}`);
+    const { beads, readMs, before, after } = total(figures.map(({ stages, ...rest }) => rest));
+    const seconds = (readMs / 1000 / figures.length).toFixed(1);
+    console.log(
+      `${kind}: ${figures.length} charts read in ${seconds} s each; of ${beads} beads wrong before ${before}, after ${after}`,
+    );
     for (const name of Object.keys(figures[0].stages)) {
       const { won, cost, milliseconds } = total(figures.map(({ stages }) => stages[name]));
       const time = (milliseconds / figures.length).toFixed(0);

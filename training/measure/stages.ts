@@ -18,6 +18,8 @@ export interface StageFigures {
 
 export interface CorrectionFigures {
   beads: number;
+  /** What reading the chart took, before all corrections. */
+  readMs: number;
   /** Cells that are wrong before all corrections, and after them. */
   before: number;
   after: number;
@@ -30,7 +32,9 @@ export async function measureStages(
   { truth }: Chart,
   file: Uint8Array,
 ): Promise<CorrectionFigures | null> {
+  const start = performance.now();
   const { answer, run } = await recognizeOpenly(ctx, file, null, READING);
+  const readMs = performance.now() - start;
   const { lattice, codes } = truth;
   if (!answer.ok || answer.cols !== lattice.cols || answer.rows !== lattice.rows) return null;
 
@@ -56,7 +60,7 @@ export async function measureStages(
   }
   const wrong = (right: readonly boolean[]) => count(right, (is) => !is);
   const beads = count(codes, (code) => code !== null);
-  return { beads, before: wrong(rightCells(run, truth)), after: wrong(corrected), stages };
+  return { beads, readMs, before: wrong(rightCells(run, truth)), after: wrong(corrected), stages };
 }
 
 /** The same stages, which note how long they take. */
