@@ -47,7 +47,7 @@ export function linesOnPaper(
 /** Print on a block, dark or light. */
 export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLine[] {
   // Blurred edges belong neither to the block nor to its print.
-  const rim = Math.round(0.05 * (block.y1 - block.y0));
+  const rim = Math.round(0.05 * Math.min(block.x1 - block.x0, block.y1 - block.y0));
   const inner = {
     x0: Math.max(0, block.x0 + rim),
     x1: Math.min(w - 1, block.x1 - rim),
