@@ -7,6 +7,11 @@ const TOAST_FADES_MS = 300;
 
 /** A short message in the middle of the screen that goes away by itself. */
 export function myToast(text: string): void {
+  showToast(text);
+}
+
+/** The same for a message that can be over earlier: then the answered function takes it away. */
+export function showToast(text: string): () => void {
   const toast = document.createElement('div');
   toast.className = 'toast';
   toast.setAttribute('role', 'status');
@@ -16,6 +21,7 @@ export function myToast(text: string): void {
   document.body.append(toast);
   setTimeout(() => toast.classList.add('fading'), TOAST_SHOWN_MS);
   setTimeout(() => toast.remove(), TOAST_SHOWN_MS + TOAST_FADES_MS);
+  return () => toast.remove();
 }
 
 /** Opens a page of another area. One that the app lacks says so: a press that does nothing looks broken. */

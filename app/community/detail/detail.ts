@@ -4,7 +4,7 @@ import { startBeading } from '../../canvas/beading-run.ts';
 import { saveDrawing } from '../../drawings/save.ts';
 import { GridData } from '../../pattern/shared-grid.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
-import { myToast } from '../../shell/feedback.ts';
+import { myToast, showToast } from '../../shell/feedback.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -119,8 +119,9 @@ async function take(waiting: string, failure: string, goOn: () => void): Promise
     return;
   }
   const errand = ++detail.errand;
-  myToast(waiting);
+  const hideWaiting = showToast(waiting);
   const grid = await fetchGrid(detail.item);
+  hideWaiting();
   if (errand !== detail.errand) return;
   if (services.loadCommunityGrid?.(grid)) goOn();
   else myToast(failure);
