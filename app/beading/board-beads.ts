@@ -78,6 +78,7 @@ export class BeadLayer {
   private readonly layer = new MovingLayer();
   private readonly sprites = new SpriteSheet();
   private picture: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
+  private dimmed: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
 
   draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written, zooming: boolean): void {
     const { context, ratio } = surface;
@@ -115,26 +116,53 @@ export class BeadLayer {
     // To paint a large board takes longer than fingers wait: from discs to squares it changes when they are lifted.
     const told = zooming ? of.length - 1 : of.length;
     if (this.picture?.of.slice(0, told).every((value, at) => value === of[at])) return this.picture.canvas;
-    const span = bd.board + 2 * PAD;
-    const side = clamp(Math.floor(2000 / span), 4, 12);
-    const context = drawingCanvas(span * side, span * side);
-    context.fillStyle = BOARD;
-    context.fillRect(0, 0, span * side, span * side);
-    const place = (cell: number) => cell * side;
-    const written = { lit: false, dimmed: false };
-    const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares };
-    drawCells(
-      new SpriteSheet(),
-      context,
-      boardCells(bd, { x0: 0, y0: 0, x1: span, y1: span }),
-      style,
-      side,
-      place,
-      place,
-    );
-    this.picture = { of, canvas: context.canvas };
-    return context.canvas;
+    const canvas = this.paintBoard(bd, outlined, squares);
+    this.picture = { of, canvas };
+    return canvas;
   }
+
+  /** The lit colour's few beads are painted over the dimmed board, which is the same for every colour. */
+  private paintBoard(bd: BeadingGuide, outlined: boolean, squares: boolean): HTMLCanvasElement {
+    const style: BeadStyle = {
+      currentHex: bd.currentHex,
+      outlined,
+      written: { lit: false, dimmed: false },
+      squares,
+    };
+    const cells = boardCells(bd, { x0: 0, y0: 0, x1: bd.board + 2 * PAD, y1: bd.board + 2 * PAD });
+    if (bd.currentHex === null) return paintCells(bd, cells, style);
+    const of = [bd.hexGrid, bd.mirrored, squares];
+    if (!this.dimmed?.of.every((value, at) => value === of[at])) {
+      this.dimmed = { of, canvas: paintCells(bd, cells, { ...style, currentHex: NO_COLOUR }) };
+    }
+    return paintCells(bd, cellsOf(cells, bd.currentHex), style, this.dimmed?.canvas);
+  }
+}
+
+/** Lights none of the pattern's beads. */
+const NO_COLOUR = '';
+
+/** Paints cells of the whole board on a picture of their own, over a copy of another one. */
+function paintCells(
+  bd: BeadingGuide,
+  cells: BoardCells,
+  style: BeadStyle,
+  under?: HTMLCanvasElement,
+): HTMLCanvasElement {
+  const span = bd.board + 2 * PAD;
+  const side = clamp(Math.floor(2000 / span), 4, 12);
+  const place = (cell: number) => cell * side;
+  const context = drawingCanvas(span * side, span * side);
+  context.fillStyle = BOARD;
+  context.fillRect(0, 0, span * side, span * side);
+  if (under) {
+    context.drawImage(under, 0, 0);
+    cells.keys.forEach((_key, at) => {
+      context.fillRect(place(cells.columns[at]), place(cells.rows[at]), side, side);
+    });
+  }
+  drawCells(new SpriteSheet(), context, cells, style, side, place, place);
+  return context.canvas;
 }
 
 interface BoardCells {
@@ -160,6 +188,16 @@ function boardCells(bd: BeadingGuide, area: Area): BoardCells {
     }
   }
   return cells;
+}
+
+/** Those in one colour. */
+function cellsOf({ keys, columns, rows }: BoardCells, hex: string): BoardCells {
+  const wanted = keys.flatMap((key, at) => (key === hex ? [at] : []));
+  return {
+    keys: wanted.map(() => hex),
+    columns: wanted.map((at) => columns[at]),
+    rows: wanted.map((at) => rows[at]),
+  };
 }
 
 function drawCells(
