@@ -19,8 +19,12 @@ export const keepUnsavedWork = (): boolean =>
   !hasUnsavedWork() || saveDrawing('已自动存入草稿箱', { draft: true }) !== null;
 
 /** Before unsaved work is dropped for good: keeps it, and asks when that fails. */
-export const mayDropWork = (): boolean =>
-  keepUnsavedWork() || confirm('修改没有保存，继续会丢失。仍要继续吗？');
+export function mayDropWork(): boolean {
+  if (keepUnsavedWork()) return true;
+  const isDropped = confirm('修改没有保存，继续会丢失。仍要继续吗？');
+  if (isDropped) editor.savedVersion = editor.version; // nobody is asked twice
+  return isDropped;
+}
 
 function saveCanvas(message: string, draft: boolean): string | null {
   const canvas = patternCanvas();
