@@ -147,6 +147,9 @@ const save = () =>
 
 export function startDetail(): void {
   services.cmlOpenDetailById = (id, item) => void openDetail({ ...item, id });
+  addEventListener('online', () => {
+    if (detail.item && !detail.item.dataUrl) void openDetail(detail.item);
+  });
   onPress('cmlDetailBack', closeDetail);
   onPress('cmldGo', use);
   onPress('cmldSave', save);

@@ -130,6 +130,9 @@ export function startList(): void {
   onPress('cmlBack', goBack);
   onPress('cmlMyUploadsBtn', () => openMyUploads());
   onPress('cmlRetry', load);
+  addEventListener('online', () => {
+    if (library.state === 'failed' && isLayerOpen('cmlPage')) void load();
+  });
   for (const button of byId('cmlSorts', HTMLElement).querySelectorAll('button')) {
     button.addEventListener('click', () => choose({ sort: button.dataset.sort as Sort }));
   }
