@@ -1,28 +1,16 @@
 import { codeKey } from '../../colour/codes.ts';
-import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { CellPatch } from '../../image/types.ts';
-import type { Legend } from '../../legend/legend.ts';
 import { isBlank } from '../crop.ts';
-import type { CellCodes } from '../read.ts';
-import { countCells, quantitiesOf, sum } from './declared.ts';
+import { type AlignedChart, type Balance, balanceOf, cellsOf, tally } from './balance.ts';
+import { sum } from './declared.ts';
 import { readMissed } from './missed-cells.ts';
-import type { ReadCells } from './redecode.ts';
 import { movePartsByColour, swapWithinLetters } from './swaps.ts';
 
 /** A key that declares a smaller share of the beads says little about each code's number. */
 const COVERS = 0.7;
 const MAX_EMPTIED = 4;
 const DOUBTFUL_BEAD = 0.25;
-
-export interface AlignedChart extends ReadCells {
-  cells: readonly CellPatch[];
-  legend: Legend;
-  anchors: ReadonlyMap<string, Rgb>;
-  /** Codes whose quantity was read off the chart and isn't to be corrected. */
-  printed: ReadonlySet<string>;
-}
 
 export interface Alignment {
   /** Cells by "A1→A2". */
@@ -32,15 +20,6 @@ export interface Alignment {
   fills: Record<string, number>;
   /** Quantities by code, as "22→25". */
   declFix: Record<string, string>;
-}
-
-/** What one alignment works on: numbers of cells follow every move, declared quantities stay. */
-export interface Balance extends AlignedChart {
-  declared: ReadonlyMap<string, number>;
-  counts: Map<string, number>;
-  /** Cells that a code lacks; below 0 it has too many. */
-  lacks(code: string): number;
-  put(cell: number, code: string | null): void;
 }
 
 /** Removes small differences between what a chart's key declares and what was read in its cells. */
@@ -61,33 +40,6 @@ export async function countAlign(
   alignment.declFix = correctQuantities(balance, total - sum(balance.counts.values()));
   return alignment;
 }
-
-function balanceOf(chart: AlignedChart): Balance {
-  const { codes, legend } = chart;
-  const declared = new Map([...quantitiesOf(legend)].map(([code, quantity]) => [code, quantity ?? 0]));
-  const counts = countCells(codes);
-  const count = (code: string | null, change: number) => {
-    if (code !== null) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + change);
-  };
-  return {
-    ...chart,
-    declared,
-    counts,
-    lacks: (code) => (declared.get(code) ?? 0) - (counts.get(code) ?? 0),
-    put(cell, code) {
-      count(codes[cell], -1);
-      count(code, 1);
-      codes[cell] = code;
-    },
-  };
-}
-
-export const cellsOf = (codes: CellCodes, wanted: string): number[] =>
-  [...codes.keys()].filter((i) => codes[i] !== null && codeKey(codes[i]) === wanted);
-
-export const tally = (record: Record<string, number>, key: string): void => {
-  record[key] = (record[key] ?? 0) + 1;
-};
 
 /** Empties cells that may well be empty, where a code has more than declared. */
 function emptySurplus({

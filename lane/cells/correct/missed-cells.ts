@@ -3,7 +3,7 @@ import type { CellPatch } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
 import { blankProbability, type CellScores, scoreCells } from '../model.ts';
 import { CELL, CELL_PIXELS } from '../patch.ts';
-import type { Balance } from './count-align.ts';
+import type { Balance } from './balance.ts';
 import { jointScore, modelCodes } from './declared.ts';
 
 const SURELY_BEAD = 0.02;

@@ -1,7 +1,7 @@
 import { dERGB } from '../../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { type Balance, cellsOf, tally } from './count-align.ts';
+import { type Balance, cellsOf, tally } from './balance.ts';
 import { insists, jointScore, modelCode } from './declared.ts';
 import { spreadOf } from './spread.ts';
 
