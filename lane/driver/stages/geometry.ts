@@ -1,9 +1,11 @@
 import { settleOrigin } from '../../calibration/origin.ts';
+import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import { quartersToUpright } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { GR } from '../../lattice/features.ts';
+import type { LocateOptions } from '../../lattice/final-checks.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
@@ -41,7 +43,9 @@ async function findLattice(
   ctx: EngineContext,
   { sessions, picture: { rgb, w, h } }: RecognitionRun,
 ): Promise<Located> {
-  const loc = await locate(ctx, sessions, rgb, w, h);
+  const first = await locate(ctx, sessions, rgb, w, h);
+  const locateAgain = (opts: LocateOptions) => locate(ctx, sessions, rgb, w, h, opts);
+  const loc = isLattice(first) ? await settlePitch(ctx, sessions, { rgb, w, h }, first, locateAgain) : first;
   if (ctx.setting('FS_RETRY_OFF') || !isLattice(loc) || !isCollapsed(loc)) return loc;
   const retried = await locate(ctx, sessions, rgb, w, h, { fstepAdaptive: true });
   return isLattice(retried) && !isCollapsed(retried) ? retried : loc;
