@@ -23,6 +23,7 @@ export interface RulerInk {
 }
 
 const THRESHOLD = 28;
+const FAINTEST = 14;
 /** Rows and columns with more ink than this are separators and borders. */
 const LINE_SHARE = 0.75;
 
@@ -37,6 +38,8 @@ export interface BandWindow {
 export interface InkSearch {
   /** How far ink must lie from the band's brightness. */
   threshold?: number;
+  /** In place of a threshold: the share of the strongest print's distance that is ink. */
+  share?: number;
   /** Digits of a few pixels are told apart only when enlarged. */
   zoom?: number;
   /** Nothing counts from this place along the band on, in the picture's pixels. */
@@ -53,11 +56,12 @@ export function rocrGlyphsIn(
   image: Pick<PixelImage, 'rgb' | 'w'>,
   window: BandWindow,
   axis: 'x' | 'y',
-  { threshold = THRESHOLD, zoom = 1, end, ground }: InkSearch = {},
+  { threshold = THRESHOLD, share, zoom = 1, end, ground }: InkSearch = {},
 ): RulerInk {
   const { luma, warm, zw, zh } = enlarge(image, window, zoom);
   const bgL = ground ?? upperMedian(luma);
-  const ink = Uint8Array.from(luma, (value, i) => Number(Math.abs(value - bgL) >= threshold && !warm[i]));
+  const least = share === undefined ? threshold : Math.max(FAINTEST, share * strongestPrint(luma, bgL));
+  const ink = Uint8Array.from(luma, (value, i) => Number(Math.abs(value - bgL) >= least && !warm[i]));
   if (end !== undefined) {
     const from = Math.max(0, Math.round((end - (axis === 'x' ? window.x0 : window.y0)) * zoom));
     for (let i = 0; i < ink.length; i++) {
@@ -68,6 +72,12 @@ export function rocrGlyphsIn(
   clearLines(ink, zw, zh, 1, zw);
   const glyphs = axis === 'x' ? findRuns(ink, zw, zh, 1, zw) : findRuns(ink, zh, zw, zw, 1);
   return { glyphs, ink, zw, zh, bgL };
+}
+
+/** How far the darkest or brightest twentieth of a band lies from its ground. */
+function strongestPrint(luma: Float64Array, ground: number): number {
+  const distances = luma.map((value) => Math.abs(value - ground)).sort();
+  return distances[Math.floor(0.95 * distances.length)];
 }
 
 function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: BandWindow, zoom: number) {

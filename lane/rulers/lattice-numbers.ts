@@ -29,6 +29,8 @@ interface Field {
 }
 
 const INK = 28;
+/** Print further from its ground than this share of the strongest is ink: in dim light there is little between them. */
+const INK_SHARE = 0.5;
 /** Cells that a line must hold with print on even ground, and how far grounds may differ from one to the next. */
 const PRINTED_MIN = 5;
 const EVEN = 12;
@@ -41,7 +43,7 @@ const VOTES_MIN = 6;
 const SAMPLE = 10;
 const SAMPLE_VOTES = 3;
 /** Digits of fewer pixels are told apart only when enlarged. */
-const SMALL_PITCH = 26;
+const SMALL_PITCH = 36;
 
 /**
  * The rulers along an axis: right at the sides of the lattice or, when looked for everywhere, also among what was taken
@@ -167,7 +169,7 @@ function cutStretch({ image, axis, along, across }: Field, stretch: Stretch): Cu
       ? (['x', { x0: start, x1: end, y0: side, y1: sideEnd }] as const)
       : (['y', { x0: side, x1: sideEnd, y0: start, y1: end }] as const);
   const zoom = along.pitch < SMALL_PITCH ? 2 : 1;
-  const ink = rocrGlyphsIn(image, window, direction, { threshold: INK, zoom });
+  const ink = rocrGlyphsIn(image, window, direction, { share: INK_SHARE, zoom });
   const comb = {
     bPhi: (along.origin + (first + 0.5) * along.pitch - start) * zoom,
     pitch: along.pitch * zoom,
@@ -195,7 +197,9 @@ async function readWhole(model: ModelSession, field: Field, cut: CutStretch): Pr
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
     return readWhole(model, field, cutStretch(field, longer));
   }
-  const ends = Math.max(inkAt(count + 1), inkAt(count + 2)) < 0.25 * typical;
+  // Next comes empty paper, or something larger than a number, such as a legend or a table.
+  const next = inkAt(count + 1);
+  const ends = next < 0.25 * typical || next > 1.6 * typical;
   return { line, first: first + offset + 1, count, votes, ends };
 }
 
