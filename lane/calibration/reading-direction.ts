@@ -30,11 +30,27 @@ export async function quartersToUpright(
   return leads[best] > Math.max(UPRIGHT, 2 * leads[0]) ? best : 0;
 }
 
+/** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */
+export async function readingClearness(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<number> {
+  const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
+  if (!cells.length) return 0;
+  const leads = await readingLeads(model, cells);
+  return leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
+}
+
 /** By how much the best code leads in the clearest cells. */
 async function readingLead(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {
+  const leads = await readingLeads(model, cells);
+  return leads.sort((a, b) => a - b)[Math.floor(CLEAREST * leads.length)];
+}
+
+async function readingLeads(model: ModelSession, cells: readonly CellPatch[]): Promise<number[]> {
   const scores = await scoreCells(model, cells, CELL);
-  const leads = cells.map((_, i) =>
+  return cells.map((_, i) =>
     (blankProbability(scores, i) ?? 0) < 0.5 ? readMargin(scores.letter, scores.num, i) : 0,
   );
-  return leads.sort((a, b) => a - b)[Math.floor(CLEAREST * leads.length)];
 }

@@ -1,9 +1,10 @@
 import { settleOrigin } from '../../calibration/origin.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
-import { quartersToUpright } from '../../calibration/reading-direction.ts';
+import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { measureBend } from '../../lattice/bend.ts';
 import { GR } from '../../lattice/features.ts';
 import type { LocateOptions } from '../../lattice/final-checks.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
@@ -11,7 +12,10 @@ import { locate } from '../../lattice/locate.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
 import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
-import { turned } from './straighten.ts';
+import { flattened, turned } from './straighten.ts';
+
+/** Laying a sheet flat must win so much of its codes' clearness. */
+const CLEARER = 0.02;
 
 /** Settles the chart's lattice: the one that a person confirmed, or the one found. */
 export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise<void> {
@@ -26,6 +30,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
       run.picture = turned(run.picture, quarters);
       loc = await findLattice(ctx, run);
     }
+    if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
     loc = await settleSize(ctx, sessions, run.picture, loc, run.picture.taken !== null);
@@ -37,6 +42,24 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
+}
+
+/**
+ * A bent sheet's lattice fits it in the middle only; laid flat, all its rows and columns are found. Since other things
+ * than lines can be followed, too, its codes must be clearer then.
+ */
+async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<GridGeometry> {
+  const { picture, sessions } = run;
+  const bent = measureBend(picture, loc);
+  if (!bent) return loc;
+  const flat = flattened(picture, bent);
+  const clearness = (image: PixelImage) => readingClearness(sessions.cell, image, loc);
+  if ((await clearness(flat)) < (await clearness(picture)) + CLEARER) return loc;
+  const forceGeom = [loc.pitchX, loc.pitchY, loc.originX, loc.originY];
+  const found = await locate(ctx, sessions, flat.rgb, flat.w, flat.h, { forceGeom });
+  if (!isLattice(found)) return loc;
+  run.picture = flat;
+  return found;
 }
 
 async function findLattice(

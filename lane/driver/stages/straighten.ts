@@ -1,7 +1,8 @@
 import { beforeTurn, quarterTurned } from '../../image/quarter-turn.ts';
+import { redraw } from '../../image/resample.ts';
 import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
 import { measureTilt, type Tilt } from '../../image/tilt.ts';
-import type { PixelImage, RgbImage } from '../../image/types.ts';
+import type { Move, PixelImage, RgbImage } from '../../image/types.ts';
 import type { RunPicture } from '../state.ts';
 
 /** How a photographed chart leans; null for screenshots and other charts that stand straight. */
@@ -15,6 +16,13 @@ export const straightened = (image: RgbImage, tilt: Tilt): Pick<RunPicture, 'rgb
   rgb: straighten(image, tilt).rgb,
   taken: { w: image.w, h: image.h, at: toTaken(tilt, image) },
 });
+
+/** Redraws a photographed sheet as if it lay flat. */
+export function flattened(picture: RunPicture, bent: Move): RunPicture {
+  const { w, h, taken } = picture;
+  const at: Move = taken ? (x, y) => taken.at(...bent(x, y)) : bent;
+  return { ...picture, ...redraw(picture, bent), taken: { ...(taken ?? { w, h }), at } };
+}
 
 /** Turns a picture clockwise: a phone held flat over a sheet doesn't know which way is up. */
 export function turned(picture: RunPicture, quarters: number): RunPicture {
