@@ -6,6 +6,8 @@ import type { CellCodes } from '../read.ts';
 import { looksRatherLike } from './anchors.ts';
 import { isMissing, quantitiesOf } from './declared.ts';
 
+const MIN_TOLERANCE = 2;
+
 /** Codes that differ in their letter or in their number only: what a misreading makes of each other. */
 const isAlike = (first: string, second: string): boolean =>
   first[0] === second[0] || first.slice(1) === second.slice(1);
@@ -26,9 +28,10 @@ export function detectMisreadKeys(
   const claimed = new Set<string>();
   for (const [declared, quantity] of quantities) {
     if (!normCode(declared) || !isMissing(buckets.get(declared)?.cells.length, quantity)) continue;
-    if (quantity === null) continue;
+    // With next to nothing declared, any stray misreading would fit.
+    if (quantity === null || quantity <= MIN_TOLERANCE) continue;
     let best: string | null = null;
-    let apart = Math.max(2, Math.ceil(0.05 * quantity)) + 1;
+    let apart = Math.max(MIN_TOLERANCE, Math.ceil(0.05 * quantity)) + 1;
     for (const { code, cells, colour } of buckets.values()) {
       const difference = Math.abs(cells.length - quantity);
       if (difference >= apart || quantities.has(code) || claimed.has(code)) continue;

@@ -9,7 +9,8 @@ import { countCells } from './declared.ts';
 
 /**
  * Marks quantities as unsure that are far from the number of cells, and takes codes that no cell has out of the key.
- * When many have none, the grid was misread and proves nothing against them.
+ * When many have none, the grid was misread and proves nothing against them; nor does it against a code
+ * whose quantity was read with it.
  */
 export function judgeQuantities(
   { setting }: EngineContext,
@@ -31,7 +32,7 @@ export function judgeQuantities(
     const quantity = declared[key] ?? 0;
     const isTooHigh = !setting('OQH_OFF') && quantity > setting('OCR_QTY_HI') * count;
     if (count && !isTooHigh && quantity >= setting('WM_OCR_TRUST') * count) continue;
-    if (!count && mayRemove && !trusted.has(code)) dropKey(legend, key);
+    if (!count && mayRemove && !trusted.has(code) && !printed.has(code)) dropKey(legend, key);
     else {
       unverified.add(code);
       printed.delete(code);
