@@ -21,6 +21,10 @@ import { latticeLegendBand } from './legend/legend-band.ts';
 import { renderCell } from './legend/render-cell.ts';
 import { scanLegend } from './legend/scan/scan.ts';
 import { segments } from './math/numeric.ts';
+import { rulerOcrRead } from './rulers/four-sides.ts';
+import { ppPairTokens } from './text/pair.ts';
+import { ppRecBatch, ppRecBox } from './text/read.ts';
+import { titleMetaRead } from './text/title-glyphs.ts';
 
 type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
   ? (...rest: Rest) => Result
@@ -81,6 +85,19 @@ const recognizeCellsInRow = (
     },
   );
 
+const titleMetaReadInRow = (ctx: EngineContext, sess: ModelSession, rgb: Uint8Array, w: number, h: number) =>
+  titleMetaRead(ctx, sess, { rgb, w, h });
+
+const rulerOcrReadInRow = (
+  ctx: EngineContext,
+  sess: ModelSession,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  pX0: number,
+  pY0: number,
+) => rulerOcrRead(ctx, sess, { rgb, w, h }, { X: pX0, Y: pY0 });
+
 /** The engine's operations in the surroundings of one host. */
 export function createEngine(host: EngineHost) {
   const ctx = createContext(host);
@@ -113,5 +130,10 @@ export function createEngine(host: EngineHost) {
     renderCell,
     badgeCodeCell: bind(badgeCodeCell),
     segments,
+    titleMetaRead: bind(titleMetaReadInRow),
+    rulerOcrRead: bind(rulerOcrReadInRow),
+    ppRecBox,
+    ppRecBatch: bind(ppRecBatch),
+    ppPairTokens,
   };
 }
