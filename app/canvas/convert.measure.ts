@@ -8,19 +8,14 @@ export async function measure() {
   const photo = await drawPhoto(4000, 3000);
   (document.querySelector('#sizeSelect') as HTMLSelectElement).value = '240';
 
-  let longestWait = 0;
-  let last = performance.now();
-  const ticking = setInterval(() => {
-    longestWait = Math.max(longestWait, performance.now() - last);
-    last = performance.now();
-  }, 1);
+  const longestWait = watchWaits();
   const times: number[] = [];
   for (let round = 0; round < 5; round++) {
     const started = performance.now();
     await processImage(photo);
     times.push(performance.now() - started);
   }
-  clearInterval(ticking);
+  const waited = longestWait();
 
   const beads = editor.currentPixelData?.pixelColors.flat() ?? [];
   const started = performance.now();
@@ -28,9 +23,23 @@ export async function measure() {
   return {
     cells: beads.length,
     median: times.sort((one, other) => one - other)[2],
-    longestWait,
+    longestWait: waited,
     plainSearch: performance.now() - started,
     differing: expected.filter((bead, cell) => bead !== beads[cell]).length,
+  };
+}
+
+/** Watches how long the page is held up at most, until it is asked. */
+export function watchWaits(): () => number {
+  let longest = 0;
+  let last = performance.now();
+  const ticking = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  }, 1);
+  return () => {
+    clearInterval(ticking);
+    return longest;
   };
 }
 

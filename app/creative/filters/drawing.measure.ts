@@ -1,4 +1,4 @@
-import { drawPhoto } from '../../canvas/convert.measure.ts';
+import { drawPhoto, watchWaits } from '../../canvas/convert.measure.ts';
 import { loadFilterPicture } from './load.ts';
 import { switchLook } from './look.ts';
 
@@ -7,12 +7,7 @@ const ROUNDS = 5;
 /** A photo of 12 megapixels, from its file to each look on the canvas. */
 export async function measure() {
   const photo = await drawPhoto(4000, 3000);
-  let longestWait = 0;
-  let last = performance.now();
-  const ticking = setInterval(() => {
-    longestWait = Math.max(longestWait, performance.now() - last);
-    last = performance.now();
-  }, 1);
+  const longestWait = watchWaits();
   const medians: Record<string, number> = {};
   for (const look of ['line', 'fill'] as const) {
     const times: number[] = [];
@@ -24,6 +19,5 @@ export async function measure() {
     }
     medians[look] = times.sort((one, other) => one - other)[Math.floor(ROUNDS / 2)];
   }
-  clearInterval(ticking);
-  return { medians, longestWait };
+  return { medians, longestWait: longestWait() };
 }
