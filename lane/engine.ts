@@ -4,9 +4,10 @@ import { recognizeCells } from './cells/read.ts';
 import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
-import type { ModelSession } from './core/sessions.ts';
+import type { ModelSession, ModelSessions } from './core/sessions.ts';
 import { recognizeLegendOnly } from './driver/legend-only.ts';
 import { recognize, recognizeOpenly } from './driver/run.ts';
+import { thinRoutePrefilter } from './driver/thin-route.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
 import type { CellPatch, GridGeometry } from './image/types.ts';
@@ -22,6 +23,8 @@ import { renderCell } from './legend/render-cell.ts';
 import { scanLegend } from './legend/scan/scan.ts';
 import { segments } from './math/numeric.ts';
 import { rulerOcrRead } from './rulers/four-sides.ts';
+import { rulerGeoPP } from './rulers/text-rulers.ts';
+import type { TextRulerOptions } from './rulers/text-side.ts';
 import { ppPairTokens } from './text/pair.ts';
 import { ppRecBatch, ppRecBox } from './text/read.ts';
 import { titleMetaRead } from './text/title-glyphs.ts';
@@ -98,6 +101,17 @@ const rulerOcrReadInRow = (
   pY0: number,
 ) => rulerOcrRead(ctx, sess, { rgb, w, h }, { X: pX0, Y: pY0 });
 
+const rulerGeoPPInRow = (
+  ctx: EngineContext,
+  sessions: ModelSessions,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  pHintX = 0,
+  pHintY = 0,
+  opts: TextRulerOptions = {},
+) => rulerGeoPP(ctx, sessions, { rgb, w, h }, { pHintX, pHintY, ...opts });
+
 /** The engine's operations in the surroundings of one host. */
 export function createEngine(host: EngineHost) {
   const ctx = createContext(host);
@@ -130,8 +144,10 @@ export function createEngine(host: EngineHost) {
     renderCell,
     badgeCodeCell: bind(badgeCodeCell),
     segments,
+    thinRoutePrefilter: bind(thinRoutePrefilter),
     titleMetaRead: bind(titleMetaReadInRow),
     rulerOcrRead: bind(rulerOcrReadInRow),
+    rulerGeoPP: bind(rulerGeoPPInRow),
     ppRecBox,
     ppRecBatch: bind(ppRecBatch),
     ppPairTokens,

@@ -7,6 +7,8 @@ export const DRIVER_SWITCHES = {
   FS_RETRY_OFF: presence,
   SIZE_CAP_CELLS: number(25600),
   CELL_FLIP: experiment,
+  /** Pictures of more colours are photographs. */
+  THIN_ROUTE_MAXC: number(64),
   WM_GATE: unlessOff,
   WM_PAPER_LUM: number(120),
   WM_PAPER_DEV: number(60),
