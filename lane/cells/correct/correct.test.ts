@@ -100,6 +100,16 @@ test.each<[total: number, printed: string[], fix: Record<string, string>]>([
   expect((await countAlign(ctx, chart, null)).declFix).toEqual(fix);
 });
 
+test('beads whose print was cut off are known by their colour when just as many are missing', async () => {
+  const cells = readLots([lot('F5', 80), lot('F5', 20), lot('A4', 50), lot('A4', 40)]);
+  cells.codes.fill(null, 80, 100).fill(null, 150);
+  const legend = { F5: 100, A4: 60 };
+  const chart = { ...cells, cells: [], legend, anchors: anchorColours(cells.codes, cells.colours) };
+  const { fills } = await countAlign(ctx, { ...chart, printed: new Set(['F5', 'A4']) }, null);
+  expect(fills).toEqual({ F5: 20 });
+  expect(countsOf(cells.codes)).toEqual({ F5: 100, A4: 50 });
+});
+
 test('a code with cells of all colours gives them back; those that insist stay', () => {
   const many = ['F5', 'A4', 'C5', 'B8', 'D21'];
   const lots = many.map((code) => lot(code, 40));

@@ -4,7 +4,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import { isBlank } from '../crop.ts';
 import { type AlignedChart, type Balance, balanceOf, cellsOf, tally } from './balance.ts';
 import { sum } from './declared.ts';
-import { readMissed } from './missed-cells.ts';
+import { fillByColour, readMissed } from './missed-cells.ts';
 import { movePartsByColour, swapWithinLetters } from './swaps.ts';
 
 /** A key that declares a smaller share of the beads says little about each code's number. */
@@ -37,6 +37,9 @@ export async function countAlign(
   if (Math.abs(total - beads) <= 1) swapWithinLetters(balance, alignment.moves);
   alignment.blanks = emptySurplus(balance);
   if (model) alignment.fills = await readMissed(model, balance);
+  for (const [code, cells] of Object.entries(fillByColour(balance))) {
+    alignment.fills[code] = (alignment.fills[code] ?? 0) + cells;
+  }
   alignment.declFix = correctQuantities(balance, total - sum(balance.counts.values()));
   return alignment;
 }

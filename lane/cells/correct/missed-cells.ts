@@ -1,3 +1,5 @@
+import { dERGB } from '../../colour/gate-distance.ts';
+import { nearestTwo } from '../../colour/mard.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
@@ -54,6 +56,41 @@ export async function readMissed(
     if (lead < MIN_LEAD || lacks(code) <= 0) continue;
     put(cell, code);
     fills[code] = (fills[code] ?? 0) + 1;
+  }
+  return fills;
+}
+
+/** How far a bead's colour strays on a photograph; and its misread cells may be so many more than it lacks. */
+const SAME_COLOUR = 13;
+const SURPLUS = 1.2;
+
+/**
+ * Fills empty cells by their colour alone, where about as many have a code's colour as its printed quantity lacks: beads whose
+ * print was cut off or washed out. Paper would be many more cells, or fewer.
+ */
+export function fillByColour({
+  codes,
+  colours,
+  anchors,
+  printed,
+  lacks,
+  put,
+}: Balance): Record<string, number> {
+  const fills: Record<string, number> = {};
+  if (![...printed].some((code) => lacks(code) > 0)) return fills;
+  const alike = new Map<string, number[]>();
+  for (const [i, code] of codes.entries()) {
+    const nearest = code === null && nearestTwo(anchors, (anchor) => dERGB(anchor, colours[i]));
+    if (!nearest || nearest.distance > SAME_COLOUR) continue;
+    const cells = alike.get(nearest.code);
+    if (cells) cells.push(i);
+    else alike.set(nearest.code, [i]);
+  }
+  for (const [code, cells] of alike) {
+    if (!printed.has(code) || cells.length > SURPLUS * lacks(code)) continue;
+    const missed = cells.slice(0, lacks(code));
+    for (const i of missed) put(i, code);
+    fills[code] = missed.length;
   }
   return fills;
 }
