@@ -6,8 +6,8 @@ import { samplePrinted } from '../cells/sample.ts';
 import { codeKey } from '../colour/codes.ts';
 import { MARD } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
-import type { CellPatch, PixelImage } from '../image/types.ts';
-import { type Box, copyBox, type Lattice, other, SIDES } from './axis.ts';
+import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import { type AxisCells, type Box, copyBox, type Lattice, other, SIDES, type Span } from './axis.ts';
 import { geometryOf } from './geometry.ts';
 
 /** Gives back what a smaller box cut off on each side where beads' codes can be read. */
@@ -35,6 +35,31 @@ export async function keepCodes(
     if (printed.length >= 4 && (await holdsCodes(model, printed))) kept[axis][end] = whole[axis][end];
   }
   return kept;
+}
+
+/** Whether another size for a lattice would leave out lines where beads' codes can be read. */
+export async function losesCodes(
+  model: ModelSession,
+  image: PixelImage,
+  now: GridGeometry,
+  next: GridGeometry,
+): Promise<boolean> {
+  const axis = (pitch: number, origin: number, count: number): AxisCells => ({ pitch, origin, count });
+  const lattice: Lattice = {
+    X: axis(now.pitchX, now.originX, now.cols),
+    Y: axis(now.pitchY, now.originY, now.rows),
+  };
+  const kept = (from: AxisCells, origin: number, count: number): Span => {
+    const first = Math.round((origin - from.origin) / from.pitch);
+    return [Math.max(0, first), Math.min(from.count, first + count) - 1];
+  };
+  const whole: Box = { X: [0, now.cols - 1], Y: [0, now.rows - 1] };
+  const smaller: Box = {
+    X: kept(lattice.X, next.originX, next.cols),
+    Y: kept(lattice.Y, next.originY, next.rows),
+  };
+  const box = await keepCodes(model, image, lattice, whole, smaller);
+  return SIDES.some(({ axis, end }) => box[axis][end] !== smaller[axis][end]);
 }
 
 async function holdsCodes(model: ModelSession, cells: readonly CellPatch[]): Promise<boolean> {
