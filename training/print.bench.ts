@@ -38,7 +38,7 @@ export async function bench(part = '', charts = '20', seed = '0'): Promise<void>
           sides.all += printed.length;
           sides.ms += performance.now() - start;
         }
-        for (const line of found.filter(isTrusted)) {
+        for (const line of found.filter((numbered) => isTrusted(numbered, lattice[axis]))) {
           if (line.first === 0 && line.count === lattice[axis].count) sides.right++;
           else sides.wrong++;
         }

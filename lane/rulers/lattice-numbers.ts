@@ -14,7 +14,7 @@ export interface NumberedLine {
   count: number;
   /** How many numbers say so. */
   votes: number;
-  /** Nothing like a number follows the last one. */
+  /** Empty paper follows the last one: under a legend or a button there may be more. */
   ends: boolean;
 }
 
@@ -197,9 +197,7 @@ async function readWhole(model: ModelSession, field: Field, cut: CutStretch): Pr
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
     return readWhole(model, field, cutStretch(field, longer));
   }
-  // Next comes empty paper, or something larger than a number, such as a legend or a table.
-  const next = inkAt(count + 1);
-  const ends = next < 0.25 * typical || next > 1.6 * typical;
+  const ends = inkAt(count + 1) < 0.25 * typical;
   return { line, first: first + offset + 1, count, votes, ends };
 }
 

@@ -26,12 +26,16 @@ export async function sizeByRulers(
     X: await findNumberedLines(model, image, lattice, 'X', everywhere),
     Y: await findNumberedLines(model, image, lattice, 'Y', everywhere),
   };
-  const counted = { X: believed(lines.X), Y: believed(lines.Y) };
-  const spans = {
-    X: counted.X ?? besideRulers(lattice.X, lines.Y),
-    Y: counted.Y ?? besideRulers(lattice.Y, lines.X),
+  const trusted = {
+    X: lines.X.filter((line) => isTrusted(line, lattice.X)),
+    Y: lines.Y.filter((line) => isTrusted(line, lattice.Y)),
   };
-  if (!frames(spans.X, lines.Y) || !frames(spans.Y, lines.X)) return null;
+  const counted = { X: believed(lines.X, trusted.X), Y: believed(lines.Y, trusted.Y) };
+  const spans = {
+    X: counted.X ?? besideRulers(lattice.X, trusted.Y),
+    Y: counted.Y ?? besideRulers(lattice.Y, trusted.X),
+  };
+  if (!frames(spans.X, trusted.Y) || !frames(spans.Y, trusted.X)) return null;
   const cut = (axis: Axis): AxisCells => {
     const { origin, pitch } = lattice[axis];
     const { first, count } = spans[axis];
@@ -45,23 +49,23 @@ export async function sizeByRulers(
 
 type Cells = Pick<NumberedLine, 'first' | 'count'>;
 
-/** Whether a ruler is read well enough to be believed alone. */
-export const isTrusted = ({ ends, votes, count }: NumberedLine) => ends && votes >= ALONE * count;
+/** Whether a ruler is read well enough to be believed alone. One whose end is hidden can only confirm the lattice. */
+export const isTrusted = ({ first, count, votes, ends }: NumberedLine, found: AxisCells) =>
+  votes >= ALONE * count && (ends || (first === 0 && count === found.count));
 
 /** The cells that a ruler counts: two of them agree, or the only one is read well. */
-function believed(lines: readonly NumberedLine[]): Cells | null {
-  const read = lines.filter(({ votes, count }) => votes >= AGREEING * count);
+function believed(lines: readonly NumberedLine[], trusted: readonly NumberedLine[]): Cells | null {
+  const read = lines.filter(({ votes, count, ends }) => ends && votes >= AGREEING * count);
   const twice = read.find((line) =>
     read.some((other) => other !== line && other.first === line.first && other.count === line.count),
   );
   if (twice) return twice;
-  const trusted = lines.filter(isTrusted);
   return trusted.length === 1 ? trusted[0] : null;
 }
 
 /** An axis without rulers of its own still ends at those of the other one. */
 function besideRulers({ count }: AxisCells, rulers: readonly NumberedLine[]): Cells {
-  const lines = rulers.filter(isTrusted).map(({ line }) => line);
+  const lines = rulers.map(({ line }) => line);
   const before = lines.filter((line) => line < count / 2);
   const after = lines.filter((line) => line >= count / 2);
   const first = before.length ? Math.max(...before) + 1 : 0;
@@ -71,4 +75,4 @@ function besideRulers({ count }: AxisCells, rulers: readonly NumberedLine[]): Ce
 
 /** Whether every well-read ruler stands right beside the grid: others belong to another chart on the page. */
 const frames = ({ first, count }: Cells, rulers: readonly NumberedLine[]): boolean =>
-  rulers.filter(isTrusted).every(({ line }) => line === first - 1 || line === first + count);
+  rulers.every(({ line }) => line === first - 1 || line === first + count);
