@@ -26,7 +26,6 @@ test.each<[string, string[], object]>([
   ['a row of numbers is a ruler', ['111111111111'], { ...NONE, top: 1 }],
   ['so is one where some read like codes', ['x1111x11111x'], { ...NONE, top: 1 }],
   ['and one that numbers every fifth cell only', ['1...1....1..'], { ...NONE, top: 1 }],
-  ['words across an empty row are no ruler', ['.111..11.1..'], NONE],
   ['an empty row belongs to the chart', ['............'], NONE],
   ['a row with a few beads belongs to the chart', ['....##......'], NONE],
   ['numbers behind an empty row stay', ['............', '111111111111'], NONE],

@@ -29,8 +29,6 @@ const SURE = 2;
 const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 const SIDES = ['left', 'right', 'top', 'bottom'] as const;
-const MOST_CELLS = 0.6;
-const EQUAL_GAPS = 0.7;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
 
@@ -72,7 +70,7 @@ export function findForeignLines(
   /** A line with print in it, yet hardly any bead. */
   const isRuler = (line: number[]): boolean => {
     const printed = line.filter((i) => hasPrint(cells[i]));
-    if (printed.length < MIN_NUMBERS || holdsCodes(line) || !isEven(printed, line)) return false;
+    if (printed.length < MIN_NUMBERS || holdsCodes(line)) return false;
     return printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
   for (let round = 0; round < MAX_LINES; round++) {
@@ -137,17 +135,6 @@ function beadTest(
     const isAlike = (other: number) => colourDistance(cellMedian(cells[other]), colour) < 40;
     return spread(cellsOf.get(codeKey(code)) ?? [], SAMPLE).filter(isAlike).length >= 3;
   };
-}
-
-/** A ruler's numbers stand in most of its cells or at equal distances; a watermark's words don't. */
-function isEven(printed: readonly number[], line: readonly number[]): boolean {
-  if (printed.length >= MOST_CELLS * line.length) return true;
-  const gaps = printed.slice(1).map((cell, i) => cell - printed[i]);
-  const usual = [...gaps].sort((a, b) => a - b)[gaps.length >> 1];
-  const next = line[1] - line[0];
-  // After 1 comes 5, then 10.
-  const isUsual = (gap: number, i: number) => gap === usual || (i === 0 && gap === usual - next);
-  return usual > next && gaps.filter(isUsual).length >= EQUAL_GAPS * gaps.length;
 }
 
 /** Whether anything stands out in a cell's middle. */
