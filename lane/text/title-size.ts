@@ -52,7 +52,9 @@ export async function readTitleSize(
     const size = /(?<!\d)(\d{1,3}) ?[xX×] ?(\d{1,3})(?!\d)/.exec(text);
     if (!size) continue;
     const [cols, rows] = [Number(size[1]), Number(size[2])];
-    if (Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240) return [cols, rows];
+    // A size too small for the beads that the title counts lost a digit.
+    const beads = Number(/(\d+) ?颗/.exec(text)?.[1] ?? 0);
+    if (Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && beads <= cols * rows) return [cols, rows];
   }
   return null;
 }
