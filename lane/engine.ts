@@ -17,6 +17,7 @@ import { locate } from './lattice/locate.ts';
 import { axisE } from './lattice/peaks.ts';
 import { projection, resampleZ } from './lattice/profiles.ts';
 import { pitchPhaseVote } from './lattice/vote-chain.ts';
+import { chipStripFind } from './legend/chips/find-strip.ts';
 import { legendCodeCell } from './legend/code-cell.ts';
 import { latticeLegendBand } from './legend/legend-band.ts';
 import { renderCell } from './legend/render-cell.ts';
@@ -88,6 +89,15 @@ const recognizeCellsInRow = (
     },
   );
 
+const chipStripFindInRow = (
+  ctx: EngineContext,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  winOv?: [number, number],
+) => chipStripFind(ctx, { rgb, w, h }, loc, winOv);
+
 const titleMetaReadInRow = (ctx: EngineContext, sess: ModelSession, rgb: Uint8Array, w: number, h: number) =>
   titleMetaRead(ctx, sess, { rgb, w, h });
 
@@ -138,6 +148,7 @@ export function createEngine(host: EngineHost) {
     cropCells: cropCellsInRow,
     recognizeCells: bind(recognizeCellsInRow),
     trimLegend: bind(trimLegend),
+    chipStripFind: bind(chipStripFindInRow),
     latticeLegendBand: bind(latticeLegendBand),
     scanLegend: bind(scanLegend),
     legendCodeCell: bind(legendCodeCell),

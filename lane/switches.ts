@@ -6,6 +6,7 @@ import { CORE_SWITCHES } from './core/switches.ts';
 import { DRIVER_SWITCHES } from './driver/switches.ts';
 import { IMAGE_SWITCHES } from './image/switches.ts';
 import { LATTICE_SWITCHES } from './lattice/switches.ts';
+import { CHIPS_SWITCHES } from './legend/chips/switches.ts';
 import { LEGEND_SWITCHES } from './legend/switches.ts';
 import { RULERS_SWITCHES } from './rulers/switches.ts';
 import { TEXT_SWITCHES } from './text/switches.ts';
@@ -18,6 +19,7 @@ export const SWITCHES = {
   ...CORRECT_SWITCHES,
   ...DRIVER_SWITCHES,
   ...LEGEND_SWITCHES,
+  ...CHIPS_SWITCHES,
   ...LATTICE_SWITCHES,
   ...RULERS_SWITCHES,
   ...TEXT_SWITCHES,

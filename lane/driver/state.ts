@@ -4,6 +4,7 @@ import type { CellCodes } from '../cells/read.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, RgbImage, TakenPicture } from '../image/types.ts';
+import type { ChipStrip } from '../legend/chips/find-strip.ts';
 import { emptyLegend, type LegendState } from '../legend/legend.ts';
 import type { RecognitionResult } from './result.ts';
 
@@ -40,6 +41,8 @@ export interface RunGrid {
   /** A specialist read the cells, and how often the models disagreed. */
   routed2: boolean;
   routeRate: number;
+  /** The legend's rows of colour chips under the grid, when it has any. */
+  chips: ChipStrip | null;
 }
 
 /** What a run that another one started must not do again, or may take over. */
@@ -103,4 +106,5 @@ const emptyGrid = (): RunGrid => ({
   wm: null,
   routed2: false,
   routeRate: 0,
+  chips: null,
 });

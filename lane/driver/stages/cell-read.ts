@@ -8,6 +8,7 @@ import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
+import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
@@ -43,6 +44,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   if (grid.logits) rescueLegible(grid.asRead, grid.logits);
   const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.asRead, grid.loc.cols, grid.loc.rows);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
+  grid.chips = chipStripFind(ctx, picture, { ...grid.loc, rows });
 }
 
 const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };

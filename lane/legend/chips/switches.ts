@@ -1,0 +1,16 @@
+import { experiment, kill, number, presence } from '../../core/switch-forms.ts';
+
+/** Legends printed as rows of colour chips under the grid. */
+export const CHIPS_SWITCHES = {
+  // Finding the chips
+  CHIP_STRIP_WIN: number(14),
+  CHIP_STRIP_HYST: kill,
+  CHIP_STRIP_EXT: kill,
+  CHIP_STRIP_FIND_DBG: presence,
+  CHIP_ROUTE_DBG: presence,
+
+  // Naming them by their colour
+  CHIP_PAL_ROWGATE: kill,
+  CHIP_PAL_ROWTH: number(0.6),
+  CHIP_PAL_SHIFT: experiment,
+};
