@@ -1,7 +1,14 @@
 import { createEngine } from '../lane/engine.ts';
 import type { PixelImage } from '../lane/image/types.ts';
 import { nodeHost } from '../lane/node/host.ts';
-import { LEGEND_KINDS, LEGEND_WAYS, legendCharts } from './charts/legend-charts.ts';
+import {
+  LEGEND_KINDS,
+  LEGEND_LAYOUTS,
+  LEGEND_WAYS,
+  type LegendWay,
+  legendCharts,
+} from './charts/legend-charts.ts';
+import type { LegendKind } from './charts/look.ts';
 import type { Chart } from './charts/truth.ts';
 import { percent, total } from './measure/figures.ts';
 
@@ -48,20 +55,28 @@ function createReader() {
 
 /** Aims in percent, for keys and for quantities alike. */
 const AIMS = { clean: 98, typical: 97, 'small print': 90, photographed: 90 };
+/** What each app's own layout has to reach by itself. */
+const LAYOUT_AIMS: Partial<Record<LegendWay, number>> = { clean: 95, typical: 95 };
 
-/** Prints how well the keys of charts are read. After the bench's name may stand how many charts of each kind, and a seed. */
-export async function bench(charts = '8', seed = '0'): Promise<void> {
+/**
+ * Prints how well the keys of charts are read. After the bench's name may stand a part of the legends' names, how many
+ * charts of each kind, and a seed.
+ */
+export async function bench(part = '', charts = '8', seed = '0'): Promise<void> {
   const read = createReader();
+  const measure = async (kind: LegendKind, way: LegendWay, aim?: number) => {
+    const figures: KeyFigures[] = [];
+    for (const chart of legendCharts(kind, way, Number(charts), Number(seed)))
+      figures.push(await read(chart));
+    report(`${way}, ${kind}`, figures, aim);
+    return figures;
+  };
+  const isWanted = (kind: LegendKind) => kind.includes(part);
   for (const way of LEGEND_WAYS) {
     const all: KeyFigures[] = [];
-    for (const kind of LEGEND_KINDS) {
-      const figures: KeyFigures[] = [];
-      for (const chart of legendCharts(kind, way, Number(charts), Number(seed)))
-        figures.push(await read(chart));
-      report(`${way}, ${kind}`, figures);
-      all.push(...figures);
-    }
-    report(way, all, AIMS[way]);
+    for (const kind of LEGEND_KINDS.filter(isWanted)) all.push(...(await measure(kind, way)));
+    if (all.length) report(way, all, AIMS[way]);
+    for (const layout of LEGEND_LAYOUTS.filter(isWanted)) await measure(layout, way, LAYOUT_AIMS[way]);
   }
 }
 

@@ -1,4 +1,5 @@
 import { heldOutFaces } from './fonts.ts';
+import { LAYOUTS } from './legends/layouts.ts';
 import { chooseLook, type LegendKind } from './look.ts';
 import { drawPage } from './page.ts';
 import { Random } from './random.ts';
@@ -8,6 +9,7 @@ import { passAround, photographed } from './wear.ts';
 /** Far from the seeds of training charts and of the other test charts. */
 const FIRST_SEED = 0x1e6e_0000;
 
+/** Legends whose entries are a coloured field with its print. */
 export const LEGEND_KINDS = [
   'blocks',
   'wide',
@@ -19,6 +21,9 @@ export const LEGEND_KINDS = [
   'spots',
   'table',
 ] as const satisfies LegendKind[];
+
+/** Legends as single apps lay them out. */
+export const LEGEND_LAYOUTS = Object.keys(LAYOUTS) as (keyof typeof LAYOUTS)[];
 
 /** How large the legend is printed, and what then happened to the chart. */
 const SENT = {

@@ -1,13 +1,19 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import { type Bead, css, grey, lumaOf, mix, WHITE } from './colours.ts';
 import { cssFont } from './fonts.ts';
+import {
+  type CountedBead,
+  glyphPlaces,
+  type Layout,
+  type PlannedLegend,
+  type Room,
+} from './legends/layout.ts';
+import { LAYOUTS } from './legends/layouts.ts';
 import { inkOn, type LegendKind, type Look, printedAs } from './look.ts';
 import type { Random } from './random.ts';
-import type { Box, LegendEntry } from './truth.ts';
+import type { Box } from './truth.ts';
 
-export interface CountedBead extends Bead {
-  count: number;
-}
+type FieldKind = Exclude<LegendKind, keyof typeof LAYOUTS>;
 
 /** Where an entry's quantity stands. */
 type Quantity =
@@ -39,14 +45,7 @@ interface EntryStyle {
   prefix: string;
 }
 
-export interface PlannedLegend {
-  width: number;
-  height: number;
-  /** Draws the legend with its top-left corner there. */
-  draw(ctx: SKRSContext2D, x: number, y: number): LegendEntry[];
-}
-
-function chooseQuantity(random: Random, kind: LegendKind): Quantity {
+function chooseQuantity(random: Random, kind: FieldKind): Quantity {
   if (kind === 'chips') return random.pick(['brackets', 'brackets', 'band', 'below']);
   if (kind === 'bars') return random.pick(['none', 'below', 'band']);
   if (kind === 'spots') return random.pick(['below', 'beside']);
@@ -60,8 +59,7 @@ function chooseQuantity(random: Random, kind: LegendKind): Quantity {
   return kind === 'list' ? 'beside' : kind === 'table' ? 'far' : fixed[kind];
 }
 
-function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look): EntryStyle {
-  const kind = look.legend;
+function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look, kind: FieldKind): EntryStyle {
   const text = look.legendText;
   ctx.font = cssFont(look.face, text);
   const width = (sample: string) => ctx.measureText(sample).width;
@@ -103,7 +101,7 @@ function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look): Entry
   };
 }
 
-function cornerRadius(random: Random, kind: LegendKind, h: number): number {
+function cornerRadius(random: Random, kind: FieldKind, h: number): number {
   if (kind === 'capsules' || kind === 'spots') return h / 2;
   if (kind === 'chips') return h * random.between(0.2, 0.5);
   return kind !== 'bars' && random.chance(0.35) ? h * random.between(0.08, 0.25) : 0;
@@ -115,21 +113,13 @@ function chooseColumns(look: Look, { stepX, stepY }: EntryStyle, count: number, 
   return look.legendPlace === 'beside' ? Math.min(most, Math.ceil((count * stepY) / room.h)) : most;
 }
 
-interface Room {
-  w: number;
-  h: number;
-}
+const hasLayout = (kind: LegendKind): kind is keyof typeof LAYOUTS => kind in LAYOUTS;
 
-/** `room` is the page's width and the grid's height. */
-export function planLegend(
-  random: Random,
-  ctx: SKRSContext2D,
-  look: Look,
-  beads: readonly CountedBead[],
-  room: Room,
-): PlannedLegend {
-  if (look.legend === 'none' || !beads.length) return { width: 0, height: 0, draw: () => [] };
-  const style = chooseEntryStyle(random, ctx, look);
+export const planLegend: Layout = (random, ctx, look, beads, room): PlannedLegend => {
+  const kind = look.legend;
+  if (kind === 'none' || !beads.length) return { width: 0, height: 0, draw: () => [] };
+  if (hasLayout(kind)) return LAYOUTS[kind](random, ctx, look, beads, room);
+  const style = chooseEntryStyle(random, ctx, look, kind);
   const perRow = chooseColumns(look, style, beads.length, room);
   const rows = Math.ceil(beads.length / perRow);
   const hasNote = random.chance(0.25);
@@ -156,7 +146,7 @@ export function planLegend(
       });
     },
   };
-}
+};
 
 /** What pages say under their legends; none of it is a colour. */
 function drawNote(random: Random, ctx: SKRSContext2D, look: Look, x: number, y: number): void {
@@ -213,7 +203,7 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
     start = write(code, around(x + w / 4, code));
     write(quantity, around(x + w * 0.73, quantity), paperInk);
   } else start = write(code, around(x + w / 2, code));
-  const glyphs = [...`${code} `].map((_, i) => start + ctx.measureText(code.slice(0, i)).width);
+  const glyphs = glyphPlaces(ctx, code, start);
 
   if (style.quantity === 'beside' && look.legend === 'spots') {
     write(prefix + quantity, x + w + text * 0.4, paperInk);

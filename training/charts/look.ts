@@ -1,6 +1,7 @@
 import type { Rgb } from '../../lane/colour/lab.ts';
 import { BEADS, type Bead, BLACK, grey, lumaOf, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
+import type { LAYOUTS } from './legends/layouts.ts';
 import type { Random } from './random.ts';
 
 export type LegendKind =
@@ -22,7 +23,8 @@ export type LegendKind =
   /** Round spots of colour, the code on them, the quantity below or beside. */
   | 'spots'
   /** A square and its code at the left, the quantity far off at the column's other end. */
-  | 'table';
+  | 'table'
+  | keyof typeof LAYOUTS;
 
 export type LegendPlace = 'below' | 'above' | 'beside';
 

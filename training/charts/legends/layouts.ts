@@ -1,0 +1,6 @@
+import { APP_EXPORTS } from './app-exports.ts';
+
+/** Legends that need more than a coloured field with a code on it, by name. */
+export const LAYOUTS = {
+  ...APP_EXPORTS,
+};
