@@ -8,6 +8,7 @@ import { IMAGE_SWITCHES } from './image/switches.ts';
 import { LATTICE_SWITCHES } from './lattice/switches.ts';
 import { CHIPS_SWITCHES } from './legend/chips/switches.ts';
 import { LEGEND_SWITCHES } from './legend/switches.ts';
+import { PHONE_SWITCHES } from './phone/switches.ts';
 import { RULERS_SWITCHES } from './rulers/switches.ts';
 import { TEXT_SWITCHES } from './text/switches.ts';
 
@@ -24,6 +25,7 @@ export const SWITCHES = {
   ...RULERS_SWITCHES,
   ...TEXT_SWITCHES,
   ...COLOUR_SWITCHES,
+  ...PHONE_SWITCHES,
 } satisfies Record<string, Form<unknown>>;
 
 export type SwitchName = keyof typeof SWITCHES;

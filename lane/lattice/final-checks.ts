@@ -20,7 +20,7 @@ export interface LocateOptions {
 /** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */
 export async function checkLattice(
   ctx: EngineContext,
-  sessions: ModelSessions,
+  sessions: Pick<ModelSessions, 'chipDigitText'>,
   image: PixelImage,
   loc: GridGeometry,
   opts: LocateOptions,

@@ -20,10 +20,14 @@ import { type AxisScan, scanAxis } from './scan.ts';
 /** Larger lattices teach a model nothing new. */
 const EXPORT_MAX = 241;
 
+/** The last one tells beads from other things in lines; without it the box found stands. */
+export type LocatorModels = Pick<ModelSessions, 'grid' | 'gridOld' | 'bound' | 'gridcrop' | 'chipDigitText'> &
+  Partial<Pick<ModelSessions, 'cell'>>;
+
 /** What stays the same when a search starts again with another pitch. */
 interface Search {
   ctx: EngineContext;
-  sessions: ModelSessions;
+  sessions: LocatorModels;
   image: PixelImage;
   scans: PerAxis<AxisScan>;
   axes: PerAxis<AxisLattice>;
@@ -32,7 +36,7 @@ interface Search {
 /** Finds the lattice of a chart's cells in a picture. */
 export async function locate(
   ctx: EngineContext,
-  sessions: ModelSessions,
+  sessions: LocatorModels,
   rgb: Uint8Array,
   w: number,
   h: number,
@@ -84,7 +88,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   }
   const lined = findLinedBox(image, lattice, box);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
-  if (lined) box = await keepCodes(sessions.cell, image, lattice, box, lined);
+  if (lined && sessions.cell) box = await keepCodes(sessions.cell, image, lattice, box, lined);
   const loc = cutOut(lattice, box);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }

@@ -11,3 +11,46 @@ export function headerOffset(text: string, index: number, fullLength: number): n
 export function numericHeaderRoundEnd(crops: number, needed: number, votes: number): number {
   return Math.min(crops, Math.max(12, crops - needed + votes + 1));
 }
+
+/** How many crops must agree before a row of cells counts as a ruler. */
+export const headerVotes = (fullLength: number): number => Math.max(6, Math.ceil(0.3 * fullLength));
+
+/** Whether the texts of every second cell are those of a ruler that a chart prints inside its frame. */
+export function isNumericHeader(texts: readonly string[], fullLength: number): boolean {
+  const groups = new Map<number, number[]>();
+  for (const [index, text] of texts.entries()) {
+    const offset = headerOffset(text, index, fullLength);
+    if (offset !== null) groups.set(offset, [...(groups.get(offset) ?? []), 2 * index]);
+  }
+  const [largest, second] = [...groups.values()].sort((a, b) => b.length - a.length);
+  if (!largest || largest.length < headerVotes(fullLength) || largest.length === second?.length) return false;
+  return largest[largest.length - 1] - largest[0] >= 0.4 * fullLength;
+}
+
+/** Reads a possible header's cells, with `stopOnImpossible` only until it can't be one any more. */
+export async function readNumericHeader<Box>(
+  boxes: readonly Box[],
+  fullLength: number,
+  read: (boxes: readonly Box[]) => Promise<string[]>,
+  stopOnImpossible: boolean,
+): Promise<string[]> {
+  if (!stopOnImpossible || boxes.length <= 12) return read(boxes);
+  const needed = headerVotes(fullLength);
+  const votes = new Map<number, number>();
+  const texts: string[] = [];
+  let best = 0;
+  do {
+    const end = Math.max(texts.length + 1, numericHeaderRoundEnd(boxes.length, needed, best));
+    const batch = boxes.slice(texts.length, end);
+    const part = await read(batch);
+    if (part.length !== batch.length) return read(boxes);
+    for (const text of part) {
+      const offset = headerOffset(text, texts.length, fullLength);
+      texts.push(text);
+      if (offset === null) continue;
+      votes.set(offset, (votes.get(offset) ?? 0) + 1);
+      best = Math.max(best, votes.get(offset) ?? 0);
+    }
+  } while (texts.length < boxes.length && best + boxes.length - texts.length >= needed);
+  return texts;
+}

@@ -1,10 +1,9 @@
 import type { EngineContext } from '../core/context.ts';
-import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Axis, PerAxis } from '../lattice/axis.ts';
 import { gridOf } from '../lattice/geometry.ts';
 import type { Region } from '../text/detect.ts';
-import { ppVocab } from '../text/read.ts';
+import { ppVocab, type TextSessions } from '../text/read.ts';
 import type { Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';
 import {
@@ -35,7 +34,7 @@ const LOWEST = 8;
 /** A chart's lattice from the numbers on its rulers alone, read as text; null unless both axes are sure. */
 export async function rulerGeoPP(
   ctx: EngineContext,
-  sessions: ModelSessions,
+  sessions: TextSessions,
   image: PixelImage,
   opts: TextRulerOptions = {},
 ): Promise<TextRulers | null> {
@@ -78,7 +77,7 @@ export async function rulerGeoPP(
 
 function startRun(
   ctx: EngineContext,
-  sessions: ModelSessions,
+  sessions: TextSessions,
   vocab: readonly string[],
   image: PixelImage,
   opts: TextRulerOptions,

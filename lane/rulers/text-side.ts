@@ -1,11 +1,11 @@
 import type { EngineContext } from '../core/context.ts';
-import type { ModelSessions, OcrRead } from '../core/sessions.ts';
+import type { OcrRead } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells } from '../lattice/axis.ts';
 import { gridOf } from '../lattice/geometry.ts';
 import { median } from '../math/numeric.ts';
 import { detectText, type NativeDetector, type Region, SHORT_SIDE, type TextBox } from '../text/detect.ts';
-import { ppRecBatch } from '../text/read.ts';
+import { ppRecBatch, type TextSessions } from '../text/read.ts';
 import type { Side } from './four-sides.ts';
 import { arithFit, parseNum, type RailFit } from './rail-fit.ts';
 
@@ -40,7 +40,7 @@ export interface TextRulerOptions {
 /** What the reading of one chart's sides shares. */
 export interface RulerRun {
   ctx: EngineContext;
-  sessions: ModelSessions;
+  sessions: TextSessions;
   vocab: readonly string[];
   image: PixelImage;
   opts: TextRulerOptions;

@@ -18,13 +18,14 @@ export interface ReadJob {
   width?: number;
 }
 
-/** A phone's own reader of boxes in the working picture. */
+/** A phone's own reader of boxes in the working picture; `scales` enlarges each box by a factor of its own. */
 export type NativeReader = (
   boxes: readonly PixelBox[],
-  handle: string | undefined,
-  bilinear2x: boolean,
-  batchSize: number,
+  handle?: string,
+  bilinear2x?: boolean,
+  batchSize?: number,
   textWidth?: number,
+  scales?: readonly number[],
 ) => Promise<OcrRead[]>;
 
 const vocabularies = new WeakMap<readonly string[], readonly string[]>();
@@ -189,6 +190,8 @@ async function batchReader(ctx: EngineContext, sessions: BatchSessions): Promise
 }
 
 export type BatchSessions = Pick<ModelSessions, 'ppRec' | 'ppRecPath' | 'ppRecNo'>;
+/** All that finds and reads printed text. */
+export type TextSessions = BatchSessions & Pick<ModelSessions, 'ppDet' | 'ppDict'>;
 
 const LARGEST_BATCH = 128;
 const LARGEST_NATIVE_BATCH = 48;

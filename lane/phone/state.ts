@@ -1,0 +1,220 @@
+import type { Rgb } from '../colour/lab.ts';
+import type { OcrRead } from '../core/sessions.ts';
+import type { PixelBox } from '../glyph/ink.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { SideChecks } from '../rulers/side-labels.ts';
+import type { TextRulers } from '../rulers/text-rulers.ts';
+import type { SideTiming } from '../rulers/text-side.ts';
+import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-readers.ts';
+import { type NativeReader, ppVocab } from '../text/read.ts';
+import type { TitleSpec } from '../text/title.ts';
+import type { LegendAudit, LegendProfile } from './legend/types.ts';
+import type { LaneOptions, PhoneSessions } from './options.ts';
+import type { LaneAnswer } from './result.ts';
+
+/** What an attempt may not try again, and what it took over from the chart's print: the next attempt depends on it. */
+export interface Attempt {
+  /** No lattice from the line model. */
+  withoutLines?: true;
+  /** Nor one from printed numbers. */
+  withoutRulers?: true;
+  /** The lattice came from printed numbers. */
+  tookRulers?: true;
+  /** … which the line model had led to, in this attempt or the one before. */
+  tookSeededRulers?: true;
+}
+
+/** The lattice that the line model measured. */
+export interface LineLattice extends GridGeometry {
+  valid: true;
+  scoreX: number;
+  scoreY: number;
+}
+
+/** A lattice from printed numbers; from bands of print alone it has no more than its geometry. */
+export type RulerLattice = GridGeometry &
+  Partial<Pick<TextRulers, 'sides' | 'coverageX' | 'coverageY' | 'savedWeak' | 'savedOpposing'>>;
+
+/** Rows of the picture that hold the legend, the last ones included. */
+export interface LegendRows {
+  rows: readonly { by0: number; by1: number }[];
+  /** How high its texts are in the middle; missing where no chips were found. */
+  medTextH?: number;
+}
+
+/** The chart's key in the form that all later stages use. Codes are in normal form, in the legend's order. */
+export interface Key {
+  codes: Set<string>;
+  /** Quantities that were printed and read, or follow from the title. */
+  declared: Map<string, number>;
+  sum: number;
+  /** Reference colours: measured, else the palette's. */
+  colours: Map<string, Rgb>;
+  /** Codes without a legible quantity; a code that stands twice in the legend can stand twice here. */
+  unverified: string[];
+  /** The quantities add up to more beads than the title names. */
+  isSuspect: boolean;
+}
+
+/** The lattice that the attempt settled on, and the share of cells at its edge that read as codes of the key. */
+export interface LatticeChoice extends GridGeometry {
+  ring: number;
+  /** Where it came from; part of the answer. */
+  tag: string;
+}
+
+/** How a candidate did, as the answer tells it. */
+export interface SelectorRow {
+  tag: string;
+  rows: number;
+  cols: number;
+  ring: number;
+  dCells: number;
+}
+
+/** What the phone's line finder said, rounded, and the candidates that were measured. */
+export interface LinesReport {
+  pitchY: number;
+  pitchX: number;
+  phaseY: number;
+  phaseX: number;
+  sY: number;
+  sX: number;
+  pool?: string;
+  meas?: string;
+}
+
+/** How long the reading of the rulers took, and how it was done. */
+export interface RulerProfile {
+  lineModelMs?: number;
+  anchorReadMs?: number;
+  sides: SideTiming[];
+  fullWidthFit?: boolean;
+}
+
+/** Reads boxes of the working picture, each once in an attempt. */
+export type BoxReader = (boxes: readonly PixelBox[]) => Promise<OcrRead[]>;
+
+/** One attempt at a chart. Every stage reads what those before it left here; nothing outlives it but `attempt`. */
+export interface PhoneRun {
+  readonly t0: number;
+  readonly options: LaneOptions;
+  readonly attempt: Attempt;
+  readonly sessions: PhoneSessions;
+  readonly vocab: readonly string[];
+  readonly picture: PixelImage & { scale?: number };
+  /** Texts are read in batches and counted, see `optimizePpRequests`. */
+  readonly isOptimised: boolean;
+  /** Only when optimised and where the phone reads boxes. */
+  readonly readOnce: BoxReader | null;
+
+  /** The line model's lattice, and whether printed numbers confirm it on each side. */
+  lines: LineLattice | null;
+  checks: SideChecks;
+  rulers: RulerLattice | null;
+  /** The lattice that the legend is looked for with, and that candidates vary. */
+  loc: GridGeometry;
+
+  title: TitleSpec | null;
+  /** `loc`, corrected by what the title says. */
+  titled: GridGeometry;
+  strip: LegendRows;
+  /** What the legend's first reader found, and what holds after the others. */
+  audit: LegendAudit | null;
+  legend: LegendAudit | null;
+  key: Key;
+
+  choice: LatticeChoice | null;
+  selector: SelectorRow[];
+  linesReport: LinesReport | null;
+  cellReads: { cache: Map<string, OcrRead>; hit: number; miss: number };
+
+  /** What people who look into a reading want to know; some stages use it too. */
+  readonly notes: Notes;
+  /** Undefined while the attempt goes on; null when it gives the chart up. */
+  answer?: LaneAnswer | null;
+}
+
+export interface Notes {
+  /** Counters of text reads; only when optimised. */
+  legendReads: (ReadStats & { nativeChipCrops: number }) | null;
+  boxReads: ReadStats | null;
+  legendProfile: LegendProfile | null;
+  rulerProfile: RulerProfile | null;
+  /** One entry for each window in which the legend was read. */
+  legendAttempts?: object[];
+  /** What the legend's second reader saw; where its texts stand tells which chips were read. */
+  selfRead?: { toks: { t: string; x: number; y: number; h: number }[]; [count: string]: unknown };
+  /** Codes whose quantity was read where the legend's spacing has a gap. */
+  gapVerified?: string[];
+  headerProbe?: object;
+}
+
+/** Whether this attempt's lattice comes from printed numbers that the line model had led to. */
+export const restsOnSeededRulers = ({ attempt }: PhoneRun): boolean =>
+  Boolean(attempt.tookSeededRulers && !attempt.withoutLines);
+
+type Start = Pick<PhoneRun, 't0' | 'options' | 'attempt' | 'sessions' | 'picture'>;
+
+/** An attempt before its first stage: every field has the value that it keeps when the stage that sets it is absent. */
+export function createPhoneRun(start: Start): PhoneRun {
+  const { prepareOnly, optimizePpRequests, nativeReadBoxes } = start.options;
+  const isOptimised = Boolean(prepareOnly && optimizePpRequests);
+  const boxReads = isOptimised ? noReads() : null;
+  const noLattice = { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 };
+  return {
+    ...start,
+    vocab: ppVocab(start.sessions.ppDict ?? []),
+    isOptimised,
+    readOnce: boxReads && nativeReadBoxes ? readerOfBoxes(nativeReadBoxes, boxReads) : null,
+    lines: null,
+    checks: [],
+    rulers: null,
+    loc: noLattice,
+    title: null,
+    titled: noLattice,
+    strip: { rows: [] },
+    audit: null,
+    legend: null,
+    key: {
+      codes: new Set(),
+      declared: new Map(),
+      sum: 0,
+      colours: new Map(),
+      unverified: [],
+      isSuspect: false,
+    },
+    choice: null,
+    selector: [],
+    linesReport: null,
+    cellReads: { cache: new Map(), hit: 0, miss: 0 },
+    notes: {
+      legendReads: isOptimised ? { ...noReads(), nativeChipCrops: 0 } : null,
+      boxReads,
+      legendProfile: isOptimised ? { attempts: [] } : null,
+      rulerProfile: isOptimised ? { sides: [] } : null,
+    },
+  };
+}
+
+const noReads = (): ReadStats => ({ requested: 0, reused: 0, reads: 0 });
+
+/** What a phone takes in one message. */
+const BOXES_AT_ONCE = 256;
+
+function readerOfBoxes(read: NativeReader, stats: ReadStats): BoxReader {
+  return makePpCropReader<PixelBox, OcrRead>(
+    ppCropKey,
+    async (boxes) => {
+      const reads: OcrRead[] = [];
+      for (let start = 0; start < boxes.length; start += BOXES_AT_ONCE) {
+        const chunk = boxes.slice(start, start + BOXES_AT_ONCE);
+        const part = await read(chunk);
+        if (part.length !== chunk.length) throw new Error('Native PP rec result count mismatch');
+        reads.push(...part);
+      }
+      return reads;
+    },
+    stats,
+  );
+}

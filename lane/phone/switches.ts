@@ -1,0 +1,28 @@
+import { experiment, kill, number, presence } from '../core/switch-forms.ts';
+
+/** The reading that phones do. */
+export const PHONE_SWITCHES = {
+  VOZAZO_DBG: presence,
+  PP_PROFILE: presence,
+  VOZAZO_GEOPP: kill,
+  PPDGEO: kill,
+  /** How long an attempt may take; 0 is as long as it needs. */
+  VOZAZO_BUDGET_MS: number(0),
+  LSEG_SELFREAD: kill,
+  LEG_CHIP_RESCUE: kill,
+  LEG_CHIPGRID: experiment,
+  LEG_TITLE_DEFICIT: kill,
+  LSD_LATTICE: kill,
+  LINES_GEO: kill,
+  VOZAZO_ROCR_MS: number(60_000),
+  VOZAZO_RING_MIN: number(0.95),
+  VOZAZO_EARLY_STOP: number(1),
+  MEAS_RELEASE: kill,
+  HEADER_PROBE: kill,
+  VOZAZO_SWMATCH: kill,
+  VOZAZO_READ_CONF: number(0.5),
+  VOZAZO_GRID_COORD: kill,
+  VOZAZO_COLOR: kill,
+  VOZAZO_COLOR_OVERRULE_PITCH: number(16),
+  VOZAZO_UNREAD_MAX: number(0.1),
+};
