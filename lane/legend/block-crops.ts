@@ -23,7 +23,8 @@ export const blockCrops = (image: PixelImage, box: PixelBox, colour: Rgb): CellP
     return x1 - x0 < 8 || y1 - y0 < 6 ? [] : [letterbox(image, { x0, y0, x1, y1 }, colour)];
   });
 
-function letterbox({ rgb, w, h }: PixelImage, { x0, y0, x1, y1 }: PixelBox, colour: Rgb): CellPatch {
+/** A part of a picture in proportion, in the middle of a field of one colour. */
+export function letterbox({ rgb, w, h }: PixelImage, { x0, y0, x1, y1 }: PixelBox, colour: Rgb): CellPatch {
   const crop = new Uint8Array(SIZE * SIZE * 3);
   for (let i = 0; i < crop.length; i += 3) crop.set(colour, i);
   const scale = SIZE / Math.max(x1 - x0, y1 - y0);

@@ -13,4 +13,10 @@ export const CHIPS_SWITCHES = {
   CHIP_PAL_ROWGATE: kill,
   CHIP_PAL_ROWTH: number(0.6),
   CHIP_PAL_SHIFT: experiment,
+
+  // Reading quantities on them
+  CHIP_QTY64_MAXH: number(21),
+  CHIP_QTY_SEGFIX: kill,
+  CHIP_QTY_WIDEN: kill,
+  CHIP_QTY_ASPECT: number(0.62),
 };
