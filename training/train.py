@@ -13,12 +13,13 @@ from cell import Block, Cell, FineCell, Legend
 from digit import Digit
 from grid import Grid, SecondGrid
 from line import Line
+from strips import Strips
 from trainer import MODELS, held_out, train
 
 FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
     'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
-    'line': Line,
+    'line': Line, 'strips': Strips,
 }
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)

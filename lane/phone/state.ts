@@ -9,6 +9,7 @@ import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-reader
 import { type NativeReader, ppVocab } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
 import type { LegendAudit, LegendProfile } from './legend/types.ts';
+import type { LineLattice } from './lines/detect.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import type { LaneAnswer } from './result.ts';
 
@@ -22,13 +23,6 @@ export interface Attempt {
   tookRulers?: true;
   /** … which the line model had led to, in this attempt or the one before. */
   tookSeededRulers?: true;
-}
-
-/** The lattice that the line model measured. */
-export interface LineLattice extends GridGeometry {
-  valid: true;
-  scoreX: number;
-  scoreY: number;
 }
 
 /** A lattice from printed numbers; from bands of print alone it has no more than its geometry. */
