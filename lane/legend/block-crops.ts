@@ -5,7 +5,7 @@ import type { CellPatch, PixelImage } from '../image/types.ts';
 
 const SIZE = 64;
 /** A block is read five times, each time a little shifted, and the readings vote. */
-export const SHIFTS = [
+const SHIFTS = [
   [0, 0],
   [-2, 0],
   [2, 0],
@@ -13,15 +13,20 @@ export const SHIFTS = [
   [0, 2],
 ] as const;
 
+/** A block's box moved by each shift, as far as the picture reaches. */
+export const shiftedBoxes = ({ w, h }: Pick<PixelImage, 'w' | 'h'>, box: PixelBox): PixelBox[] =>
+  SHIFTS.map(([dx, dy]) => ({
+    x0: Math.max(0, box.x0 + dx),
+    y0: Math.max(0, box.y0 + dy),
+    x1: Math.min(w - 1, box.x1 + dx),
+    y1: Math.min(h - 1, box.y1 + dy),
+  }));
+
 /** The whole block on a field of its own colour, in proportion, once per shift; none where too little is left. */
 export const blockCrops = (image: PixelImage, box: PixelBox, colour: Rgb): CellPatch[] =>
-  SHIFTS.flatMap(([dx, dy]) => {
-    const x0 = Math.max(0, box.x0 + dx);
-    const y0 = Math.max(0, box.y0 + dy);
-    const x1 = Math.min(image.w - 1, box.x1 + dx);
-    const y1 = Math.min(image.h - 1, box.y1 + dy);
-    return x1 - x0 < 8 || y1 - y0 < 6 ? [] : [letterbox(image, { x0, y0, x1, y1 }, colour)];
-  });
+  shiftedBoxes(image, box).flatMap((shifted) =>
+    shifted.x1 - shifted.x0 < 8 || shifted.y1 - shifted.y0 < 6 ? [] : [letterbox(image, shifted, colour)],
+  );
 
 /** A part of a picture in proportion, in the middle of a field of one colour. */
 export function letterbox({ rgb, w, h }: PixelImage, { x0, y0, x1, y1 }: PixelBox, colour: Rgb): CellPatch {

@@ -12,6 +12,7 @@ import {
   type PixelBox,
 } from '../glyph/ink.ts';
 import type { CellPatch } from '../image/types.ts';
+import { darkInk } from './dark-ink.ts';
 import { cellOfMask } from './render-cell.ts';
 
 /** A colour block of the legend with its measured colour. It may reach a little beyond the picture. */
@@ -34,6 +35,13 @@ const COLOUR_REACH = 60;
 /** The code printed on a legend block, black on white. The legend model learnt from cells cut exactly so. */
 export const legendCodeCell = (ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): CellPatch =>
   cellOfMask(findCode(ctx, rgb, w, b));
+
+/** Dark print in a box, where the box has no colour that it could be told from; null where there is none. */
+export function darkCodeCell(rgb: Uint8Array, w: number, { x0, x1, y0, y1 }: PixelBox): CellPatch | null {
+  const inside = { x0: x0 + 1, x1: x1 - 1, y0: y0 + 1, y1: y1 - 1 };
+  const print = darkInk(rgb, w, inside, 500);
+  return inkBox(print) && cellOfMask(print);
+}
 
 /** The ink of a block's code, without the block's frame, its rings and neighbouring print. */
 export function findCode(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): InkMask {

@@ -1,9 +1,13 @@
-import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import { boxSize, clearLonePixels, countInk, type InkMask, inkBox, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, clearLonePixels, countInk, type InkMask, inkBox } from '../glyph/ink.ts';
+import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type ColourBlock, findInk } from './code-cell.ts';
+import { darkInk } from './dark-ink.ts';
 import { cellOfInk } from './render-cell.ts';
+
+/** Print on a light margin may be grey. */
+const DARK = 600;
 
 /** One glyph of a quantity window: its columns, its inked rows and its size. */
 export interface GlyphSpan {
@@ -64,50 +68,16 @@ function clearOutlines(mask: InkMask, last: number): void {
 /** The digits may stand on the block's colour or on a light margin that belongs to the block. */
 function quantityInk(ctx: EngineContext, rgb: Uint8Array, imageW: number, zone: ColourBlock): InkMask {
   const { w, h } = boxSize(zone);
-  const background = w > 0 ? commonestColour(rgb, imageW, zone) : zone.cc;
+  const imageSize = { w: imageW, h: rgb.length / 3 / imageW };
+  const background = w > 0 ? commonestColour(rgb, pixelsIn(imageSize, zone)) : zone.cc;
   let { ink } = findInk(rgb, imageW, { ...zone, cc: background }, 1);
-  if (ctx.setting('NQ_POLAR_OFF') || countInk(ink) > 0.45 * ink.length) ink = darkInk(rgb, imageW, zone);
+  if (ctx.setting('NQ_POLAR_OFF') || countInk(ink) > 0.45 * ink.length) {
+    ({ ink } = darkInk(rgb, imageW, zone, DARK));
+  }
   const mask = { ink, w, h };
   clearLonePixels(mask);
   clearRules(mask);
   return mask;
-}
-
-function forPixels(
-  rgb: Uint8Array,
-  imageW: number,
-  zone: PixelBox,
-  visit: (from: number, to: number) => void,
-) {
-  const { w, h } = boxSize(zone);
-  const imageH = rgb.length / 3 / imageW;
-  for (let y = 0; y < h; y++) {
-    for (let x = 0; x < w; x++) {
-      const column = zone.x0 + x;
-      const row = zone.y0 + y;
-      if (column < 0 || column >= imageW || row < 0 || row >= imageH) continue;
-      visit((row * imageW + column) * 3, y * w + x);
-    }
-  }
-}
-
-/** The colour that most pixels have, to sixteen levels a channel; the darkest on ties. */
-function commonestColour(rgb: Uint8Array, imageW: number, zone: PixelBox): Rgb {
-  const counts = new Uint32Array(4096);
-  forPixels(rgb, imageW, zone, (from) => {
-    counts[((rgb[from] >> 4) << 8) | ((rgb[from + 1] >> 4) << 4) | (rgb[from + 2] >> 4)]++;
-  });
-  const key = counts.indexOf(counts.reduce((most, count) => Math.max(most, count)));
-  return [17 * (key >> 8), 17 * ((key >> 4) & 15), 17 * (key & 15)];
-}
-
-function darkInk(rgb: Uint8Array, imageW: number, zone: PixelBox): Uint8Array {
-  const { w, h } = boxSize(zone);
-  const ink = new Uint8Array(w * h);
-  forPixels(rgb, imageW, zone, (from, to) => {
-    ink[to] = Number((rgb[from] + rgb[from + 1] + rgb[from + 2]) / 3 < 200);
-  });
-  return ink;
 }
 
 /** Clears rows with a long unbroken line, then columns that are nearly all ink. */

@@ -1,8 +1,8 @@
-import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { boxSize, erode, inkComponents, type PixelBox } from '../../glyph/ink.ts';
-import type { PixelImage } from '../../image/types.ts';
-import { upperMedian } from '../../math/numeric.ts';
+import { meanColour } from './block-colour.ts';
+import { fillFromOtherRows } from './cross-slots.ts';
+import { fillSlots } from './slots.ts';
 import { byLeft, type Candidate, centreX, groupRows, type ScanView } from './state.ts';
 
 /** Everything darker than paper, by the sum of its channels. */
@@ -30,7 +30,10 @@ export function findCandidates(ctx: EngineContext, view: ScanView): Candidate[] 
   const isGridCell = (box: PixelBox) =>
     boxSize(box).w <= cell && boxSize(box).h <= cell && (box.y0 + box.y1) / 2 < view.gridBottom;
   const blocks = boxes.filter((box) => hasShape(box) && (view.framed || !isGridCell(box)));
-  const candidates = [...blocks, ...fillSlots(ctx, view, blocks)].sort((a, b) => a.y0 - b.y0 || a.x0 - b.x0);
+  const solid = view.framed ? blocks.filter((box) => Math.min(boxSize(box).w, boxSize(box).h) >= 20) : blocks;
+  const candidates = [...blocks, ...fillSlots(ctx, view, solid)];
+  if (ctx.setting('LEG_XSLOT')) candidates.push(...fillFromOtherRows(ctx, view, solid, candidates));
+  candidates.sort((a, b) => a.y0 - b.y0 || a.x0 - b.x0);
   meetNeighbours(view, candidates);
   return candidates;
 }
@@ -47,12 +50,6 @@ function masks(ctx: EngineContext, { image: { rgb, w }, top, bottom }: ScanView)
     else if (brightest < 251 && spread < 12 && sum < PALE) light[pixel] = 1;
   }
   return { coloured, light };
-}
-
-export function meanColour({ rgb }: PixelImage, pixels: readonly number[]): Rgb {
-  const sum = [0, 0, 0];
-  for (const pixel of pixels) for (let i = 0; i < 3; i++) sum[i] += rgb[pixel * 3 + i];
-  return sum.map((channel) => Math.round(channel / pixels.length)) as unknown as Rgb;
 }
 
 function components({ image, top, bottom }: ScanView, mask: Uint8Array): Candidate[] {
@@ -86,95 +83,6 @@ function shapeGate(ctx: EngineContext, { image, loc, gridBottom, framed }: ScanV
     if (w > (relaxed ? widest : 180) || h > highest) return false;
     return (relaxed || Math.abs(w - h) <= 0.6 * Math.max(w, h)) && box.count >= 0.5 * w * h;
   };
-}
-
-/** Blocks as pale as the paper leave gaps in their rows. */
-function fillSlots(ctx: EngineContext, view: ScanView, blocks: readonly Candidate[]): Candidate[] {
-  const { loc, framed, image } = view;
-  const solid = framed ? blocks.filter((box) => Math.min(boxSize(box).w, boxSize(box).h) >= 20) : blocks;
-  const height = upperMedian(solid.map((box) => boxSize(box).h));
-  const isTight = ctx.setting('LEG_SLOTFIX') && height > 0;
-  const apart = Math.max(2 * loc.pitchY, 30);
-  const slots: Candidate[] = [];
-  for (const { centre, items } of groupRows(solid, isTight ? Math.min(apart, Math.max(height, 24)) : apart)) {
-    if (items.length < 3) continue;
-    items.sort(byLeft);
-    const gap = upperMedian(items.slice(1).map((item, i) => item.x0 - items[i].x1));
-    const width = items.reduce((sum, item) => sum + boxSize(item).w, 0) / items.length;
-    const period = gap + width;
-    const fill = (from: number, to: number) => {
-      const count = Math.round((to - from) / period);
-      if (to - from < 1.5 * gap || count < 1 || count > 3) return;
-      const between = (to - from - count * width) / (count + 1);
-      for (let i = 0; i < count; i++) {
-        const slot = slotAt(
-          ctx,
-          view,
-          from + between + i * (width + between),
-          centre,
-          width,
-          isTight ? height : width,
-        );
-        if (slot) slots.push(slot);
-      }
-    };
-    for (const [i, item] of items.slice(1).entries()) fill(items[i].x1, item.x0);
-    const last = items[items.length - 1].x1;
-    fill(last, Math.min(image.w, last + 2 * period));
-    fill(Math.max(0, items[0].x0 - 2 * period), items[0].x0);
-  }
-  return slots;
-}
-
-/** What stands in a gap: a block that is pale but not white, print without a block, or nothing. */
-function slotAt(
-  ctx: EngineContext,
-  { image, top, bottom }: ScanView,
-  left: number,
-  centre: number,
-  width: number,
-  height: number,
-): Candidate | null {
-  const { rgb, w } = image;
-  const around = (share: number) => ({
-    y0: Math.max(top, Math.round(centre - share * height)),
-    y1: Math.min(bottom - 1, Math.round(centre + share * height)),
-  });
-  const window = around(0.6);
-  const text = around(0.45);
-  const x0 = Math.round(Math.max(0, left));
-  const x1 = Math.min(w - 1, Math.round(left + width));
-  const coloured: number[] = [];
-  const ink = { count: 0, x0: w, x1: -1, y0: bottom, y1: -1 };
-  for (let y = window.y0; y <= window.y1; y++) {
-    for (let x = x0; x <= x1; x++) {
-      const at = (y * w + x) * 3;
-      const sum = rgb[at] + rgb[at + 1] + rgb[at + 2];
-      if (sum > 360 && sum < 743) coloured.push(y * w + x);
-      if (sum >= 300 || y < text.y0 || y > text.y1) continue;
-      ink.count++;
-      ink.x0 = Math.min(ink.x0, x);
-      ink.x1 = Math.max(ink.x1, x);
-      ink.y0 = Math.min(ink.y0, y);
-      ink.y1 = y;
-    }
-  }
-  const columns = x1 - x0 + 1;
-  const total = Math.max(0, columns) * Math.max(0, window.y1 - window.y0 + 1);
-  if (total > 0 && coloured.length > 0 && coloured.length >= ctx.setting('LEG_SLOTTHR') * total) {
-    const mean = meanColour(image, coloured);
-    const box = {
-      x0: Math.round(left),
-      x1: Math.round(left + width),
-      y0: Math.round(centre - height / 2),
-      y1: Math.round(centre + height / 2),
-    };
-    return { ...box, count: coloured.length, pixels: [], mean, colour: mean, slot: 'colour' };
-  }
-  if (!ink.count || ink.count < Math.max(20, 0.006 * columns * (text.y1 - text.y0 + 1))) return null;
-  const { count, ...box } = ink;
-  const white: Rgb = [255, 255, 255];
-  return { ...box, count, pixels: [], mean: white, colour: white, slot: 'text', slotSize: Math.round(width) };
 }
 
 /** Remembers each block's neighbours in its row: their quantities stand beside its own. */

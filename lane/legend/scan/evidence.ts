@@ -2,8 +2,9 @@ import { dERGB } from '../../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { pixelsIn } from '../../image/box-pixels.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { meanColour } from './candidates.ts';
+import { meanColour } from './block-colour.ts';
 import type { GridColours } from './grid-colours.ts';
 import type { LegendItem } from './items.ts';
 import { type Candidate, isNearWhite } from './state.ts';
@@ -30,23 +31,17 @@ export function measureTrust(items: readonly LegendItem[]): number {
 
 /** Print without a block may be printed in the bead's own dark colour. */
 export function colourTextSlots(
-  { rgb, w, h }: PixelImage,
+  image: PixelImage,
   candidates: readonly Candidate[],
   items: readonly LegendItem[],
 ): void {
+  const { rgb } = image;
   for (const [i, slot] of candidates.entries()) {
     if (slot.slot !== 'text') continue;
-    const dark: number[] = [];
-    let total = 0;
-    for (let y = Math.max(0, slot.y0); y <= Math.min(h - 1, slot.y1); y++) {
-      for (let x = Math.max(0, slot.x0); x <= Math.min(w - 1, slot.x1); x++) {
-        const pixel = y * w + x;
-        total++;
-        if (rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2] < 240) dark.push(pixel);
-      }
-    }
-    if (dark.length && dark.length >= 0.35 * total) {
-      slot.colour = meanColour({ rgb, w, h }, dark);
+    const pixels = pixelsIn(image, slot);
+    const dark = pixels.filter((pixel) => rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2] < 240);
+    if (dark.length && dark.length >= 0.35 * pixels.length) {
+      slot.colour = meanColour(image, dark);
       items[i].colour = slot.colour;
     }
   }

@@ -1,6 +1,5 @@
-import { bestClass, codeOf, NUMBER_CLASSES, scoreCells } from '../../cells/model.ts';
+import { bestClass, NUMBER_CLASSES, scoreCells } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
-import { normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
@@ -32,13 +31,6 @@ export interface LegendItem {
   isByColour?: true;
   /** The grid's count stands in for the quantity. */
   isCounted?: true;
-}
-
-/** The code of each cell as the model prints it. */
-export async function readCodes(model: ModelSession, cells: readonly CellPatch[]): Promise<string[]> {
-  if (!cells.length) return [];
-  const scores = await scoreCells(model, cells, CELL);
-  return cells.map((_, i) => codeOf(scores, i));
 }
 
 /** Numbers of one digit a cell, one number for each list of cells; null for an empty list. */
@@ -76,5 +68,3 @@ export function settleQuantity(ctx: EngineContext, first: number, second: number
   const mended = Number(a.slice(0, place) + c[place] + a.slice(place + 1));
   return mended > 0 && Math.abs(mended - count) <= Math.ceil(0.3 * count) ? mended : second;
 }
-
-export const keyOf = (printed: string): string => normCode(printed) ?? printed;

@@ -1,5 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { pixelsIn } from '../../image/box-pixels.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { Candidate } from './state.ts';
 
@@ -11,22 +12,17 @@ export interface InkShares {
   fill720: number;
 }
 
-export function junkInk({ rgb, w, h }: PixelImage, box: PixelBox): InkShares {
-  const counts = { fill360: 0, white: 0, fill720: 0 };
-  let total = 0;
-  for (let y = Math.max(0, box.y0); y <= Math.min(h - 1, box.y1); y++) {
-    for (let x = Math.max(0, box.x0); x <= Math.min(w - 1, box.x1); x++) {
-      const at = (y * w + x) * 3;
-      const sum = rgb[at] + rgb[at + 1] + rgb[at + 2];
-      total++;
-      if (sum < 360) counts.fill360++;
-      if (sum < 720) counts.fill720++;
-      if (sum > 740) counts.white++;
-    }
-  }
-  if (!total) return { fill360: 0, white: 1, fill720: 0 };
-  const share = (count: number) => Math.round((count / total) * 1e4) / 1e4;
-  return { fill360: share(counts.fill360), white: share(counts.white), fill720: share(counts.fill720) };
+export function junkInk(image: PixelImage, box: PixelBox): InkShares {
+  const { rgb } = image;
+  const sums = pixelsIn(image, box).map((pixel) => rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2]);
+  if (!sums.length) return { fill360: 0, white: 1, fill720: 0 };
+  const share = (matches: (sum: number) => boolean) =>
+    Math.round((sums.filter(matches).length / sums.length) * 1e4) / 1e4;
+  return {
+    fill360: share((sum) => sum < 360),
+    white: share((sum) => sum > 740),
+    fill720: share((sum) => sum < 720),
+  };
 }
 
 /** Why a candidate can't be a legend block: a blank strip, or a stray character such as a lone "x". */

@@ -3,9 +3,11 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { LegendItem } from './items.ts';
 import { type Candidate, isNearWhite, type LegendScanOptions } from './state.ts';
+import { tightened, untinted } from './watermark.ts';
 
 /** A block with a code but no quantity. */
 export interface Unquantified {
@@ -30,10 +32,12 @@ const areaOf = (box: PixelBox): number => boxSize(box).w * boxSize(box).h;
 /** Makes the legend of what was read: every code with its largest quantity. */
 export function collectKeys(
   ctx: EngineContext,
+  image: PixelImage,
   candidates: readonly Candidate[],
   items: readonly LegendItem[],
   options: LegendScanOptions,
 ): Keys {
+  const seen = untinted(ctx, options);
   const legend: Record<string, number> = {};
   const clean = new Set<string>();
   const unquantified: Unquantified[] = [];
@@ -41,10 +45,11 @@ export function collectKeys(
   const whole = candidates.filter((_, i) => items[i].quantity !== null);
   const usualArea = whole.length >= 3 ? upperMedian(whole.map(areaOf)) : 0;
   for (const [i, item] of items.entries()) {
-    const code = acceptedCode(item, options);
+    const code = acceptedCode(item, seen(item.colour), options);
     if (!code) continue;
     if (item.quantity === null) {
-      const reject = withoutQuantity(ctx, candidates[i], { ...item, code }, usualArea);
+      const block = standingAlone(ctx, image, candidates, i, { colour: item.colour, usualArea, options });
+      const reject = withoutQuantity(ctx, block, { ...item, code }, seen(block.colour), usualArea);
       if (reject) unquantified.push(reject);
       continue;
     }
@@ -66,7 +71,8 @@ export function collectKeys(
 
 /** The item's code, unless its block's colour rules that out; then the one that the colour names, if that is wished. */
 function acceptedCode(
-  { code, colour, confirmed, isPromoted }: LegendItem,
+  { code, confirmed, isPromoted }: LegendItem,
+  colour: Rgb,
   { protDE, colorRecover, colorRecoverMargin }: LegendScanOptions,
 ): string | null {
   const bead = MARD.get(code);
@@ -77,18 +83,47 @@ function acceptedCode(
   return nearest.second - nearest.distance >= (colorRecoverMargin || 4) ? nearest.code : null;
 }
 
+interface MeasuredBlock {
+  box: PixelBox;
+  colour: Rgb;
+  /** The box was cut down to the block, so its colour was measured where the block is. */
+  isTightened: boolean;
+}
+
+/** A block without what a watermark joined to it. */
+function standingAlone(
+  { setting }: EngineContext,
+  image: PixelImage,
+  candidates: readonly Candidate[],
+  index: number,
+  { colour, usualArea, options }: { colour: Rgb; usualArea: number; options: LegendScanOptions },
+): MeasuredBlock {
+  const box = candidates[index];
+  const isGiant =
+    setting('LEG_WMFIX') &&
+    options.wm &&
+    usualArea > 0 &&
+    areaOf(box) > setting('LEG_NQ_RHI') * usualArea &&
+    boxSize(box).h >= 60;
+  const others = candidates.filter((_, i) => i !== index);
+  const part = isGiant ? tightened(image, box, others, usualArea) : null;
+  return part ? { ...part, isTightened: true } : { box, colour, isTightened: false };
+}
+
 function withoutQuantity(
   { setting }: EngineContext,
-  block: Candidate,
-  { code, colour, isPromoted }: LegendItem,
+  { box, colour, isTightened }: MeasuredBlock,
+  { code, isPromoted }: LegendItem,
+  seen: Rgb,
   usualArea: number,
 ): Unquantified | null {
   const bead = MARD.get(code);
-  if (!setting('LEG_NULLQTY') || !bead || dERGB(colour, bead) > setting('LEG_NULLQTY_DE')) return null;
+  if (!setting('LEG_NULLQTY') || !bead || dERGB(seen, bead) > setting('LEG_NULLQTY_DE')) return null;
   if (usualArea > 0) {
-    const share = areaOf(block) / usualArea;
-    if (share < setting('LEG_NQ_RLO') || share > setting('LEG_NQ_RHI') || isNearWhite(colour)) return null;
+    const share = areaOf(box) / usualArea;
+    if (share < setting('LEG_NQ_RLO') || share > setting('LEG_NQ_RHI')) return null;
+    if (!isTightened && isNearWhite(colour)) return null;
   }
-  const { x0, y0, x1, y1 } = block;
+  const { x0, y0, x1, y1 } = box;
   return { code, cc: colour, bx: [x0, y0, x1, y1], agree: 0, hiMono: isPromoted ?? false };
 }

@@ -1,7 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
-import { type InkMask, inkBox, type PixelBox } from '../../glyph/ink.ts';
+import { type InkMask, inkBox } from '../../glyph/ink.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
+import { darkInk } from '../dark-ink.ts';
 import { digitCell } from '../render-cell.ts';
 import { type GlyphSpan, glyphSpans, type WideBlock } from '../wide-block.ts';
 import { DARK, legendXRegion } from './quantity-place.ts';
@@ -22,7 +23,7 @@ export function quantityCells(
     : legendXRegion(image, block);
   const size = { w: window.x1 - window.x0 + 1, h: window.y1 - window.y0 + 1 };
   if (size.h < 6 || size.w < 1) return [];
-  const mask = wide ? { ink: wide.qink, ...size } : darkInk(image, window, size);
+  const mask = wide ? { ink: wide.qink, ...size } : darkInk(image.rgb, image.w, window, DARK);
   const spans = wide ? wide.qglyphs : glyphSpans(mask).filter((span) => isGlyph(ctx, mask, span));
   const usual = upperMedian(spans.map(({ gw }) => gw));
   const digits = keepDigits(
@@ -32,21 +33,6 @@ export function quantityCells(
   const number = nearestCluster(digits, centreX(block) - window.x0);
   if (number.length > MOST_DIGITS) return [];
   return number.map(({ ga, gb, y0, y1 }) => digitCell(mask, { x0: ga, x1: gb, y0, y1 }));
-}
-
-function darkInk(
-  { rgb, w: imageW }: PixelImage,
-  { x0, y0 }: PixelBox,
-  { w, h }: { w: number; h: number },
-): InkMask {
-  const ink = new Uint8Array(w * h);
-  for (let y = 0; y < h; y++) {
-    for (let x = 0; x < w; x++) {
-      const at = ((y0 + y) * imageW + x0 + x) * 3;
-      ink[y * w + x] = Number(rgb[at] + rgb[at + 1] + rgb[at + 2] < DARK);
-    }
-  }
-  return { ink, w, h };
 }
 
 function isGlyph(ctx: EngineContext, mask: InkMask, span: GlyphSpan): boolean {

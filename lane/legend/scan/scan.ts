@@ -10,22 +10,22 @@ import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { rulerCredible } from '../../rulers/band.ts';
 import { detectRulerBand } from '../../rulers/bottom-band.ts';
-import { SHIFTS } from '../block-crops.ts';
+import { shiftedBoxes } from '../block-crops.ts';
 import { legendCodeCell } from '../code-cell.ts';
-import { legendCodeCellNF } from '../wide-block.ts';
 import { blockColour } from './block-colour.ts';
 import { readBracketed } from './brackets.ts';
 import { findCandidates, TOO_MANY } from './candidates.ts';
 import { followTally, nameByColour, resolveContradictions, tallyCells } from './colour-loops.ts';
+import { confirmCodes } from './confirm.ts';
 import { matchCounts, matchSmallCounts, resolveDuplicates } from './count-loops.ts';
 import { colourTextSlots, gatherEvidence, measureTrust } from './evidence.ts';
 import { gridColours } from './grid-colours.ts';
-import { type LegendItem, readCodes, readNumbers, settleQuantity } from './items.ts';
+import type { LegendItem } from './items.ts';
 import { siftJunk } from './junk.ts';
 import { collectKeys, type Unquantified } from './keys.ts';
 import { flipByPalette, promoteVotes } from './palette-flip.ts';
 import { replaceImplausible, rereadMoved } from './quantities.ts';
-import { quantityCells } from './quantity-glyphs.ts';
+import { type Readers, readItems } from './read-items.ts';
 import { repairCandidates } from './repair.ts';
 import { type Candidate, isNearWhite, type LegendScanOptions, type ScanView } from './state.ts';
 import { voteOnCodes } from './vote.ts';
@@ -82,15 +82,18 @@ export async function scanLegend(
   if (found === TOO_MANY) return { legend: null, dbg: TOO_MANY, junkKeys: [] };
   const blocks = repairCandidates(view, found);
   if (!blocks.length) return null;
-  const reader = chooseReader(sess, options, blocks);
+  const readers = chooseReaders(ctx, sess, sessGrid, options, blocks);
+  const { isNew } = readers;
   for (const block of blocks) if (!block.slot) block.colour = blockColour(view.image, block);
   const candidates = siftJunk(ctx, view.image, blocks);
 
-  const isNew = reader !== sess;
-  const items = await readItems(ctx, view, candidates, { reader, isNew, sessGrid, options });
-  await lookCloser(ctx, view, candidates, items, quantityReader(ctx, isNew, options), options);
+  const items = await readItems(ctx, view, candidates, readers);
+  await lookCloser(ctx, view, candidates, items, readers.quantities, options);
   const trust = measureTrust(items);
   correct(ctx, view, candidates, items, trust, isNew);
+  if (options.sessHi && confirms(ctx, options)) {
+    await confirmCodes(ctx, options.sessHi, view.image, candidates, items).catch(() => {});
+  }
   return assemble(ctx, view, candidates, items, { sess, isNew, trust, options });
 }
 
@@ -123,49 +126,22 @@ function viewOf(
 }
 
 /** Wide, flat blocks carry code and quantity side by side, in a newer font that has a reader of its own. */
-function chooseReader(sess: ModelSession, { sessNew }: LegendScanOptions, blocks: readonly Candidate[]) {
+function chooseReaders(
+  { setting }: EngineContext,
+  sess: ModelSession,
+  grid: ModelSession | null,
+  { sessNew, sessQty }: LegendScanOptions,
+  blocks: readonly Candidate[],
+): Readers {
   const solid = blocks
     .filter((block) => !block.slot)
     .map(boxSize)
     .filter(({ w, h }) => w >= 20 && h >= 20);
-  return sessNew && solid.length >= 3 && upperMedian(solid.map(({ w, h }) => w / h)) >= 2 ? sessNew : sess;
-}
-
-const quantityReader = ({ setting }: EngineContext, isNew: boolean, { sessQty }: LegendScanOptions) =>
-  sessQty && (setting('APPSTYLE_QTY_MODEL') !== null || !isNew) ? sessQty : null;
-
-interface Readers {
-  reader: ModelSession;
-  isNew: boolean;
-  sessGrid: ModelSession | null;
-  options: LegendScanOptions;
-}
-
-async function readItems(
-  ctx: EngineContext,
-  { image, grid }: ScanView,
-  candidates: readonly Candidate[],
-  { reader, isNew, sessGrid, options }: Readers,
-): Promise<LegendItem[]> {
-  const { rgb, w } = image;
-  const blocks = candidates.map((candidate) => ({ ...candidate, cc: candidate.colour ?? candidate.mean }));
-  const wide = blocks.map((block) => (isNew && !block.slot ? legendCodeCellNF(ctx, rgb, w, block) : null));
-  const cells = blocks.map((block, i) => wide[i]?.cell ?? legendCodeCell(ctx, rgb, w, block));
-  const digits = blocks.map((block, i) => quantityCells(ctx, image, block, wide[i]));
-
-  const codes = await readCodes(reader, cells);
-  const first = await readNumbers(quantityReader(ctx, isNew, options) ?? reader, digits);
-  const second = isNew || !sessGrid ? first.map(() => null) : await readNumbers(sessGrid, digits);
-  return blocks.map((block, i) => {
-    const code = normCode(codes[i]) as string;
-    const cells = grid.counts.get(code);
-    let quantity = first[i];
-    const other = second[i];
-    if (quantity !== null && other !== null && cells !== undefined && !ctx.setting('ARB_OFF')) {
-      quantity = settleQuantity(ctx, quantity, other, cells);
-    }
-    return { code, quantity, secondQuantity: other, colour: block.cc };
-  });
+  const isWide = solid.length >= 3 && upperMedian(solid.map(({ w, h }) => w / h)) >= 2;
+  const codes = (isWide && sessNew) || sess;
+  const isNew = codes !== sess;
+  const quantities = (setting('APPSTYLE_QTY_MODEL') !== null || !isNew) && sessQty ? sessQty : null;
+  return { codes, isNew, quantities, grid };
 }
 
 /** Second looks that a legend can do without: what one of them did before it failed stands. */
@@ -187,6 +163,9 @@ async function lookCloser(
   if (setting('LEG_PAL_FLIP')) flipByPalette(ctx, items, grid.counts);
   if (setting('LEG_MONO')) promoteVotes(ctx, items);
 }
+
+const confirms = ({ setting }: EngineContext, { wm }: LegendScanOptions): boolean =>
+  setting('LEG_HIREAD_ALL') || (setting('LEG_HIREAD') && Boolean(wm));
 
 /** Weighs codes and quantities against the grid and the blocks' colours. */
 function correct(
@@ -226,7 +205,7 @@ async function assemble(
   items: readonly LegendItem[],
   { sess, isNew, trust, options }: Outcome,
 ): Promise<BlockLegend> {
-  const { legend, junk, unquantified, support } = collectKeys(ctx, candidates, items, options);
+  const { legend, junk, unquantified, support } = collectKeys(ctx, image, candidates, items, options);
   const withQuantity = candidates.filter((_, i) => items[i].quantity !== null);
   const scale = ctx.setting('QTY_QSRFIX') ? options.srScale || 1 : 1;
   ctx.run.qtyRegion = withQuantity.length
@@ -288,24 +267,19 @@ function bracketedByCode(items: readonly LegendItem[]): NonNullable<BlockLegend[
 async function recheck(
   ctx: EngineContext,
   model: ModelSession,
-  { rgb, w, h }: PixelImage,
+  image: PixelImage,
   blocks: readonly Unquantified[],
 ): Promise<Unquantified[]> {
   if (!blocks.length) return [];
   const cells = blocks.flatMap(({ bx: [x0, y0, x1, y1], cc }) =>
-    SHIFTS.map(([dx, dy]) =>
-      legendCodeCell(ctx, rgb, w, {
-        x0: Math.max(0, x0 + dx),
-        y0: Math.max(0, y0 + dy),
-        x1: Math.min(w - 1, x1 + dx),
-        y1: Math.min(h - 1, y1 + dy),
-        cc,
-      }),
+    shiftedBoxes(image, { x0, y0, x1, y1 }).map((box) =>
+      legendCodeCell(ctx, image.rgb, image.w, { ...box, cc }),
     ),
   );
   const scores = await scoreCells(model, cells, CELL);
+  const shifts = cells.length / blocks.length;
   for (const [i, block] of blocks.entries()) {
-    for (let cell = i * SHIFTS.length; cell < (i + 1) * SHIFTS.length; cell++) {
+    for (let cell = i * shifts; cell < (i + 1) * shifts; cell++) {
       const isBlank = (blankProbability(scores, cell) ?? 0) >= 0.5;
       if (!isBlank && normCode(codeOf(scores, cell)) === block.code) block.agree++;
     }

@@ -1,22 +1,15 @@
-import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
-import { LETTERS } from '../../colour/codes.ts';
 import { dERGB } from '../../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { sessHiRun } from '../../glyph/hi64.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { blockCrops } from '../block-crops.ts';
 import type { LegendItem } from './items.ts';
 import type { Candidate } from './state.ts';
+import { voteOnCrops } from './tally.ts';
 
 export const spreadOf = (colour: Rgb): number => Math.max(...colour) - Math.min(...colour);
-
-interface Tally {
-  votes: number;
-  margins: number;
-}
 
 /** Reads every block five times in more detail; what most readings say mends codes that the block's colour speaks against. */
 export async function voteOnCodes(
@@ -29,20 +22,11 @@ export async function voteOnCodes(
 ): Promise<void> {
   const before = new Set(items.map(({ code }) => code));
   const fixes: { item: LegendItem; code: string; margin: number }[] = [];
-  for (const [i, tally] of (await tallies(ctx, model, image, candidates)).entries()) {
-    const item = items[i];
-    // Of codes with equally many votes the one voted for first.
-    const winner = [...tally].reduce<[string, Tally] | null>(
-      (a, b) => (a && a[1].votes >= b[1].votes ? a : b),
-      null,
-    );
+  const crops = candidates.map((block) => blockCrops(image, block, block.colour ?? block.mean));
+  for (const [i, winner] of (await voteOnCrops(ctx, model, crops)).entries()) {
     if (!winner) continue;
-    const [code, { votes, margins }] = winner;
-    const rival = Math.max(
-      0,
-      ...[...tally].map(([other, { votes: theirs }]) => (other === code ? 0 : theirs)),
-    );
-    const margin = margins / votes;
+    const item = items[i];
+    const { code, votes, margin, rival } = winner;
     const clear = votes >= ctx.setting('LEG_FIX_VOTES') && votes > rival;
     const conf =
       clear &&
@@ -52,41 +36,6 @@ export async function voteOnCodes(
   }
   if (ctx.setting('LEG_SCAN64_FIX')) applyFixes(fixes);
   if (ctx.setting('LEG_SCAN64_SWALLOW')) restoreDigits(ctx, items, counts);
-}
-
-async function tallies(
-  ctx: EngineContext,
-  model: ModelSession,
-  image: PixelImage,
-  candidates: readonly Candidate[],
-): Promise<Map<string, Tally>[]> {
-  const crops = candidates.map((block) => blockCrops(image, block, block.colour ?? block.mean));
-  const found = candidates.map(() => new Map<string, Tally>());
-  const all = crops.flat();
-  if (!all.length) return found;
-  const { letter, num, blank } = await sessHiRun(ctx, model, all);
-  let crop = -1;
-  for (const [i, own] of crops.entries()) {
-    for (const _ of own) {
-      crop++;
-      if (blank && blank[2 * crop + 1] >= blank[2 * crop]) continue;
-      const first = bestClass(letter, crop * LETTER_CLASSES, LETTER_CLASSES);
-      const number = bestClass(num, crop * NUMBER_CLASSES, NUMBER_CLASSES);
-      const lead = Math.min(
-        leadOf(letter.subarray(crop * LETTER_CLASSES, (crop + 1) * LETTER_CLASSES)),
-        leadOf(num.subarray(crop * NUMBER_CLASSES, (crop + 1) * NUMBER_CLASSES)),
-      );
-      const code = LETTERS[first] + number;
-      const tally = found[i].get(code) ?? { votes: 0, margins: 0 };
-      found[i].set(code, { votes: tally.votes + 1, margins: tally.margins + lead });
-    }
-  }
-  return found;
-}
-
-function leadOf(scores: Float32Array): number {
-  const sorted = scores.slice().sort();
-  return sorted[sorted.length - 1] - sorted[sorted.length - 2];
 }
 
 /** A vote that isn't quite sure counts when the block has the voted bead's colour and by no means the read one's. */

@@ -1,0 +1,63 @@
+import { bestClass, type CellScores, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
+import { LETTERS } from '../../colour/codes.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import { sessHiRun } from '../../glyph/hi64.ts';
+import type { CellPatch } from '../../image/types.ts';
+
+type Scores = Omit<CellScores, 'len'> & { len: Float32Array | null };
+
+/** What most of a block's crops read as. */
+export interface Winner {
+  code: string;
+  votes: number;
+  /** By how much, on average, its crops preferred it to the next best reading. */
+  margin: number;
+  /** The votes of the code that came second. */
+  rival: number;
+}
+
+/** Lets each block's crops vote on its code; null where none of them shows one. */
+export async function voteOnCrops(
+  ctx: EngineContext,
+  model: ModelSession,
+  blocks: readonly (readonly CellPatch[])[],
+  codeAt: (scores: Scores, crop: number) => string = codeOfCrop,
+): Promise<(Winner | null)[]> {
+  const crops = blocks.flat();
+  if (!crops.length) return blocks.map(() => null);
+  const scores = await sessHiRun(ctx, model, crops);
+  let crop = 0;
+  return blocks.map((own) => {
+    const tally = new Map<string, { votes: number; margins: number }>();
+    for (const _ of own) {
+      const { blank } = scores;
+      if (!blank || blank[2 * crop + 1] < blank[2 * crop]) {
+        const code = codeAt(scores, crop);
+        const { votes, margins } = tally.get(code) ?? { votes: 0, margins: 0 };
+        tally.set(code, { votes: votes + 1, margins: margins + marginOf(scores, crop) });
+      }
+      crop++;
+    }
+    // Of codes with equally many votes the one voted for first.
+    const [first, second] = [...tally].sort(([, a], [, b]) => b.votes - a.votes);
+    if (!first) return null;
+    const [code, { votes, margins }] = first;
+    return { code, votes, margin: margins / votes, rival: second?.[1].votes ?? 0 };
+  });
+}
+
+const codeOfCrop = ({ letter, num }: Scores, crop: number): string =>
+  LETTERS[bestClass(letter, crop * LETTER_CLASSES, LETTER_CLASSES)] +
+  bestClass(num, crop * NUMBER_CLASSES, NUMBER_CLASSES);
+
+const marginOf = ({ letter, num }: Scores, crop: number): number =>
+  Math.min(
+    leadOf(letter.subarray(crop * LETTER_CLASSES, (crop + 1) * LETTER_CLASSES)),
+    leadOf(num.subarray(crop * NUMBER_CLASSES, (crop + 1) * NUMBER_CLASSES)),
+  );
+
+function leadOf(scores: Float32Array): number {
+  const sorted = scores.slice().sort();
+  return sorted[sorted.length - 1] - sorted[sorted.length - 2];
+}
