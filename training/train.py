@@ -8,6 +8,7 @@ from pathlib import Path
 
 import torch
 
+from bead_centre import BeadCentre
 from boundary import Boundary
 from cell import Block, Cell, FineCell, Legend
 from digit import Digit
@@ -19,7 +20,7 @@ from trainer import MODELS, held_out, train
 FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
     'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
-    'line': Line, 'strips': Strips,
+    'line': Line, 'strips': Strips, 'bead-centre': BeadCentre,
 }
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)

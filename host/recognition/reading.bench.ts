@@ -44,17 +44,19 @@ interface Reading {
   calledGood: boolean;
 }
 
+type Switches = Record<string, string>;
+
 /** An engine's host whose decoders answer the drawn picture that is set here, whatever file they are given. */
-function drawnHost() {
+function drawnHost(switches: Switches) {
   const drawn: { picture: PixelImage } = { picture: { rgb: new Uint8Array(), w: 0, h: 0 } };
   const decode = () => drawn.picture;
   const decoders = { png: decode, jpeg: decode, libvips: async () => null };
-  return { drawn, host: { ...nodeHost, decoders } };
+  return { drawn, host: { ...nodeHost, decoders, env: { ...nodeHost.env, ...switches } } };
 }
 
 /** Reads charts by the whole road from picture to grid, and compares with what they show. */
-function createReader() {
-  const { drawn, host } = drawnHost();
+function createReader(switches: Switches) {
+  const { drawn, host } = drawnHost(switches);
   const engine = createEngine(host);
   return async (chart: Chart): Promise<Reading> => {
     drawn.picture = chart.picture;
@@ -76,8 +78,8 @@ function compare(found: RecognitionResult, { truth }: Chart) {
 }
 
 /** Prints for each kind of chart what every correction of the read grid won and what it cost, in beads. */
-async function benchStages(part = '', charts = '20', seed = '0'): Promise<void> {
-  const { drawn, host } = drawnHost();
+async function benchStages(switches: Switches, part = '', charts = '20', seed = '0'): Promise<void> {
+  const { drawn, host } = drawnHost(switches);
   const ctx = createContext({ ...host, log: () => {} });
   for (const [kind, draw] of kindsNamed(part)) {
     const figures: CorrectionFigures[] = [];
@@ -105,12 +107,17 @@ const kindsNamed = (part: string) => Object.entries(KINDS).filter(([name]) => na
 /**
  * Prints per kind of chart how many sizes and beads are right; a wrong size counts as all beads wrong. After the
  * bench's name may stand a part of the kinds' names, how many charts of each, and a seed for others than last time.
- * With "stages" before them, what each stage that corrects the grid did.
+ * With "stages" before them, what each stage that corrects the grid did. The engine's switches can be set among them,
+ * as in "TOP_RULER_TRIM=0".
  */
-export async function bench(...words: string[]): Promise<void> {
-  if (words[0] === 'stages') return benchStages(...words.slice(1));
+export async function bench(...said: string[]): Promise<void> {
+  const switches = Object.fromEntries(
+    said.filter((word) => word.includes('=')).map((word) => word.split('=')),
+  );
+  const words = said.filter((word) => !word.includes('='));
+  if (words[0] === 'stages') return benchStages(switches, ...words.slice(1));
   const [part = '', charts = '20', seed = '0'] = words;
-  const read = createReader();
+  const read = createReader(switches);
   const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 's a chart'];
   console.log('charts'.padEnd(32), ...columns.map((column) => column.padStart(column.length + 2)));
   for (const [kind, draw] of kindsNamed(part)) {

@@ -67,6 +67,8 @@ export interface Look {
   /** Empty cells around the pattern. */
   border: number;
   rulers: Sides;
+  /** The rulers' numbers stand in cells like the chart's own, inside its frame. */
+  rulersInside: boolean;
   legend: LegendKind;
   legendPlace: LegendPlace;
   /** Height of the legend's font in pixels. */
@@ -165,6 +167,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     lines,
     border: lines ? chooseBorder(random, Math.min(cols, rows)) : 0,
     rulers: chooseRulers(random),
+    rulersInside: false,
     legend: random.weighted({
       none: 12,
       blocks: 26,

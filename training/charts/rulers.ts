@@ -27,10 +27,15 @@ export function chooseRulerStyle(random: Random, look: Look): RulerStyle {
     grey: grey(random.whole(205, 245)),
   }[base];
   const every = random.pick([1, 1, 1, 1, 5, 10]);
+  const ink = lumaOf(fill) > 128 ? grey(random.whole(0, 120)) : grey(250);
+  if (look.rulersInside) {
+    const fontSize = look.pitch * random.between(0.36, 0.5);
+    return { depth: look.pitch, fill, ink, separators: null, every: 1, fontSize };
+  }
   return {
     depth: Math.round(random.chance(0.65) ? look.pitch : look.pitch * random.between(0.7, 1.6)),
     fill,
-    ink: lumaOf(fill) > 128 ? grey(random.whole(0, 120)) : grey(250),
+    ink,
     separators: random.chance(0.5) ? mix(fill, [0, 0, 0], 0.3) : null,
     every,
     fontSize: look.pitch * (every > 1 ? 0.6 : 0.48) * random.between(0.75, 1.05),
@@ -46,6 +51,35 @@ export function drawRulers(ctx: SKRSContext2D, look: Look, style: RulerStyle, x0
   if (rulers.right) drawRuler(ctx, look, style, right, y0, rows, false);
   if (rulers.top) drawRuler(ctx, look, style, x0, y0 - style.depth, cols, true);
   if (rulers.bottom) drawRuler(ctx, look, style, x0, bottom, cols, true);
+  if (look.rulersInside && look.lines) drawRulerLines(ctx, look, look.lines, x0, y0);
+}
+
+/** Goes on with the grid's lines through its rulers, up to a frame around all of it. */
+function drawRulerLines(
+  ctx: SKRSContext2D,
+  { cols, rows, pitch, rulers }: Look,
+  lines: NonNullable<Look['lines']>,
+  x0: number,
+  y0: number,
+): void {
+  const before = (on: boolean) => (on ? -1 : 0);
+  const [left, right] = [before(rulers.left), cols - before(rulers.right)];
+  const [top, bottom] = [before(rulers.top), rows - before(rulers.bottom)];
+  const x = (column: number) => edge(x0, column, pitch) - Math.floor(lines.width / 2);
+  const y = (row: number) => edge(y0, row, pitch) - Math.floor(lines.width / 2);
+  ctx.fillStyle = css(lines.colour);
+  for (let column = left; column <= right; column++) {
+    const isFrame = column === left || column === right;
+    if (rulers.top || isFrame) ctx.fillRect(x(column), y(top), lines.width, y(0) - y(top));
+    if (rulers.bottom || isFrame) ctx.fillRect(x(column), y(rows), lines.width, y(bottom) - y(rows));
+    if (isFrame) ctx.fillRect(x(column), y(0), lines.width, y(rows) - y(0));
+  }
+  for (let row = top; row <= bottom; row++) {
+    const isFrame = row === top || row === bottom;
+    if (rulers.left || isFrame) ctx.fillRect(x(left), y(row), x(0) - x(left), lines.width);
+    if (rulers.right || isFrame) ctx.fillRect(x(cols), y(row), x(right) - x(cols) + 1, lines.width);
+    if (isFrame) ctx.fillRect(x(0), y(row), x(cols) - x(0), lines.width);
+  }
 }
 
 function drawRuler(

@@ -183,6 +183,28 @@ const DRAW = {
     const border = Math.floor(Math.min(cols, rows) * random.between(0.25, 0.38));
     return readablePage(random, { cols, rows, border, lines: LINES, pitch: random.whole(22, 34) });
   },
+  'rulers inside the frame': (random) => {
+    const [cols, rows] = [random.whole(18, 70), random.whole(18, 70)];
+    const rulers = random.pick([RULERS, { left: true, top: true, right: false, bottom: false }]);
+    const page = readablePage(random, {
+      ...{ cols, rows, rulers, rulersInside: true, lines: LINES },
+      pitch: random.whole(20, 36),
+      border: random.whole(0, 2),
+    });
+    return passAround(random, page, random.between(0.8, 1.1));
+  },
+  'chips below': (random) => {
+    const [cols, rows] = [random.whole(24, 80), random.whole(24, 80)];
+    const pitch = random.whole(20, 34);
+    const legendText = Math.max(12, Math.round(pitch * random.between(0.4, 0.9)));
+    return readablePage(random, { cols, rows, pitch, legend: 'chips', legendPlace: 'below', legendText });
+  },
+  'dense, without lines': (random) => {
+    const cols = random.whole(100, 200);
+    const rows = random.whole(100, Math.min(200, Math.floor(25_000 / cols)));
+    const pitch = Math.min(20, Math.floor(2900 / Math.max(cols, rows)));
+    return readablePage(random, { cols, rows, pitch, lines: null, border: 0, cell: 'square', codeSize: 0.5 });
+  },
 } satisfies Record<string, (random: Random) => Chart>;
 
 export type TestKind = keyof typeof DRAW;
