@@ -33,7 +33,7 @@ class Step(nn.Module):
 class StripNet(nn.Module):
     """The same for every length: how long a strip is depends on the picture."""
 
-    def __init__(self, width=32):
+    def __init__(self, width=24):
         super().__init__()
         self.first = nn.Sequential(nn.Conv2d(3, 16, (4, 3), stride=(4, 1), padding=(0, 1), bias=False),
                                    nn.BatchNorm2d(16), nn.ReLU())
@@ -41,7 +41,7 @@ class StripNet(nn.Module):
                                   nn.BatchNorm1d(width), nn.ReLU())
         self.far = nn.Sequential(*[
             Step(width, spacing, shared=i % 4 == 3)
-            for i, spacing in enumerate((1, 2, 4, 8, 12, 24, 48, 96, 6, 12, 24, 48, 4, 2, 1, 1))
+            for i, spacing in enumerate((1, 2, 4, 8, 16, 32, 64, 16, 6, 3, 1, 1))
         ])
         self.marks = nn.Conv1d(width, 3, 3, padding=1)
         nn.init.constant_(self.marks.bias, -1)
@@ -82,7 +82,7 @@ class Strips:
     net = StripNet
 
     def examples(self, seed):
-        return Examples(self.exporter, seed, keep=2500, fresh=1)
+        return Examples(self.exporter, seed, keep=4000, fresh=0.3)
 
     def loss(self, net, examples, random):
         start, pitch, cells, filled, strips = unpack(np.stack(examples.draw(random, self.batch)))
@@ -93,7 +93,7 @@ class Strips:
             strips, filled = strips.flip(1, 3), filled.flip(1)
         wanted, matters = targets(start, pitch, cells, filled)
         # The engine meets strips of any length.
-        length = int(random.integers(SAMPLES // 2, SAMPLES + 1))
+        length = int(random.integers(SAMPLES // 3, SAMPLES * 2 // 3))
         first = int(random.integers(0, SAMPLES - length + 1))
         part = slice(first, first + length)
         with torch.autocast('cpu', dtype=torch.bfloat16, enabled=HALF):

@@ -15,12 +15,13 @@ from digit import Digit
 from grid import Grid, SecondGrid
 from line import Line
 from strips import Strips
+from text import Text
 from trainer import MODELS, held_out, train
 
 FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
     'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
-    'line': Line, 'strips': Strips, 'bead-centre': BeadCentre,
+    'line': Line, 'strips': Strips, 'text': Text, 'bead-centre': BeadCentre,
 }
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
