@@ -151,6 +151,12 @@ class Legend(Cell):
     coloured = False
 
 
+class Print(Legend):
+    """Reads codes, letters and digits that were cut out of colour lists, bars and chips piece by piece."""
+    file = 'cellcnn_strip15.onnx'
+    exporter = 'print'
+
+
 class FineCell(Cell):
     """Looks again, in more detail, at cells that were read unsurely."""
     file = 'cellcnn_hi64v5b_full.onnx'

@@ -10,7 +10,7 @@ import torch
 
 from bead_centre import BeadCentre
 from boundary import Boundary
-from cell import Block, Cell, FineCell, Legend
+from cell import Block, Cell, FineCell, Legend, Print
 from digit import Digit
 from grid import Grid, SecondGrid
 from line import Line
@@ -21,7 +21,7 @@ from trainer import MODELS, held_out, train
 FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
     'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
-    'line': Line, 'strips': Strips, 'text': Text, 'bead-centre': BeadCentre,
+    'line': Line, 'strips': Strips, 'text': Text, 'bead-centre': BeadCentre, 'print': Print,
 }
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)

@@ -61,6 +61,17 @@ export const LEGEND_SWITCHES = {
   LEG_JUNK_SM_F1: number(0.42),
   LEG_JUNK_SM_LUM: number(80),
 
+  // Colour lists and rows of colour bars
+  LEG_STRIP_NATIVE: presence,
+  LEG_BARROW: experiment,
+  LEG_BARROW_FG: number(0),
+  LEG_BARCOV: number(0),
+  LEG_BARWT: kill,
+  NO_FAINT: presence,
+  LEG_BARPOOL: experiment,
+  LEG_BARSPLIT: experiment,
+  LEG_BARPOOL_MAX: number(36),
+
   // Reading codes and quantities
   NQ_PAREN_OFF: presence,
   QTY_READFIX: experiment,

@@ -13,7 +13,7 @@ function chooseCode(random: Random): string {
 }
 
 /** Beads whose colours say nothing about their codes. */
-function shuffledBeads(random: Random): Bead[] {
+export function shuffledBeads(random: Random): Bead[] {
   const pale = random.chance(0.15) ? random.between(0.4, 0.95) : 0;
   const beads = new Map<string, Bead>();
   while (beads.size < 90) {

@@ -49,3 +49,7 @@ export function inRows(
 /** Where each character begins, and where the last one ends, in a text that starts at `left`. */
 export const glyphPlaces = (ctx: SKRSContext2D, text: string, left: number): number[] =>
   [...`${text} `].map((_, i) => left + ctx.measureText(text.slice(0, i)).width);
+
+/** By letter, then by number, as apps list their colours. */
+export const byCode = (beads: readonly CountedBead[]): CountedBead[] =>
+  beads.toSorted((a, b) => a.code.localeCompare(b.code, 'en', { numeric: true }));

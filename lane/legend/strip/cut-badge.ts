@@ -1,0 +1,66 @@
+import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { minorityInk } from '../../glyph/minority-ink.ts';
+import {
+  fitsCode,
+  glyphCell,
+  isAtLeast,
+  levelsIn,
+  moved,
+  partAtBracket,
+  type StripItem,
+  unite,
+  withoutBrackets,
+  wordsOf,
+} from './item.ts';
+import type { StripImage } from './strip-image.ts';
+
+/** So far a badge's rounded rim reaches into it. */
+const RIM = 5;
+const WORD_GAP = 3;
+const MOST_DIGITS = 4;
+
+/** Cuts the code and the digits of its quantity out of a badge; null when there is no code in it. */
+export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
+  const inner = { x0: box.x0 + RIM, x1: box.x1 - RIM, y0: box.y0 + RIM, y1: box.y1 - RIM };
+  if (inner.x1 - inner.x0 < 20 || inner.y1 - inner.y0 < 8) return null;
+  const mask = minorityInk(levelsIn(image, inner), boxSize(inner).w);
+  const pieces = inkComponents(mask.ink, mask.w, mask.h)
+    .filter(isAtLeast(1, 4, 6))
+    .filter((piece) => !isRing(mask, piece));
+  if (!pieces.length) return null;
+  const { code, quantity } = partAtBracket(pieces) ?? partWords(pieces);
+  const glyph = unite(code);
+  if (!fitsCode(glyph, 5)) return null;
+  const digits = quantity.filter(isAtLeast(2, 5, 6));
+  return {
+    box,
+    glyph: moved(glyph, inner.x0, inner.y0),
+    code: glyphCell(mask, glyph),
+    faintCode: null,
+    faintParts: 0,
+    digits: digits.length > MOST_DIGITS ? [] : digits.map((digit) => glyphCell(mask, digit)),
+    colour: null,
+    row: 0,
+  };
+}
+
+function partWords(pieces: readonly InkComponent[]) {
+  const [code, quantity = []] = wordsOf(pieces, WORD_GAP);
+  return { code, quantity: withoutBrackets(quantity) };
+}
+
+/** An outline drawn along the badge's edge. */
+function isRing({ ink, w }: InkMask, piece: InkComponent): boolean {
+  const { w: width, h: height } = boxSize(piece);
+  if (width < 20 || height < 14) return false;
+  let [outline, inside] = [0, 0];
+  for (let y = piece.y0; y <= piece.y1; y++) {
+    for (let x = piece.x0; x <= piece.x1; x++) {
+      if (!ink[y * w + x]) continue;
+      const depth = Math.min(x - piece.x0, piece.x1 - x, y - piece.y0, piece.y1 - y);
+      if (depth === 0) outline++;
+      else if (depth >= 2) inside++;
+    }
+  }
+  return outline > 0.55 * (2 * width + 2 * height - 4) && inside < 0.15 * (width - 4) * (height - 4);
+}
