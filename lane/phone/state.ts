@@ -8,7 +8,7 @@ import type { SideTiming } from '../rulers/text-side.ts';
 import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-readers.ts';
 import { type NativeReader, ppVocab } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
-import type { LegendAudit, LegendProfile } from './legend/types.ts';
+import type { LegendAudit, LegendProfile, LegendReads } from './legend/types.ts';
 import type { LineLattice } from './lines/detect.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import type { LaneAnswer } from './result.ts';
@@ -131,7 +131,7 @@ export interface PhoneRun {
 
 export interface Notes {
   /** Counters of text reads; only when optimised. */
-  legendReads: (ReadStats & { nativeChipCrops: number }) | null;
+  legendReads: LegendReads | null;
   boxReads: ReadStats | null;
   legendProfile: LegendProfile | null;
   rulerProfile: RulerProfile | null;

@@ -11,6 +11,14 @@ export const PHONE_SWITCHES = {
   LSEG_SELFREAD: kill,
   LEG_CHIP_RESCUE: kill,
   LEG_CHIPGRID: experiment,
+  /** Drops codes that stand on no colour, and looks further down where quantities are missing. */
+  LEG_BAND_GUARD: kill,
+  /** How many cells below the legend's rows the first look reaches. */
+  LEG_BAND_EXT: number(1.25),
+  LEG_STRIP_NATIVE_DET: experiment,
+  LEG_VISION: kill,
+  LEG_VISION_PAD: kill,
+  LSEG_GAPREAD: kill,
   LEG_TITLE_DEFICIT: kill,
   LSD_LATTICE: kill,
   LINES_GEO: kill,

@@ -2,6 +2,7 @@ import type { EngineContext } from '../core/context.ts';
 import { luma709 } from '../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { gaps, mean, phaseDistance, upperMedian } from '../math/numeric.ts';
+import { mergedRuns, type Run, runsOf } from '../math/runs.ts';
 import { bestComb, fitTeeth } from './comb.ts';
 
 /** The separators of a ruler's cells. */
@@ -147,7 +148,7 @@ function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from
     const least = Math.max(0.35 * height, 0.45 * most);
     const lat = separatorsOf(
       centresOf(
-        merged(
+        mergedRuns(
           runsOf(dark, (count) => count >= least),
           3,
         ),
@@ -215,7 +216,7 @@ function stripesOf(profile: Float64Array, pitchX: number): Separators | null {
   let best: Separators | null = null;
   const score = ({ tidy, n }: Separators) => tidy * Math.sqrt(n);
   for (let reach = 2; reach <= 30; reach += 2) {
-    const centres = centresOf(merged(runs, reach));
+    const centres = centresOf(mergedRuns(runs, reach));
     const gap = upperMedian(gaps(centres));
     const lat = centres.length >= 8 && gap >= 8 && gap <= 160 ? combOfGaps(centres, gap, 8) : null;
     if (!lat || Math.abs(lat.pitch - gap) / gap > 0.08 || Math.abs(lat.pitch - pitchX) / pitchX > 0.06)
@@ -252,34 +253,11 @@ function columnSums(picture: Rows, c0: number, c1: number, value: (luma: number)
 const columnMeans = (picture: Rows, c0: number, c1: number): Float64Array =>
   columnSums(picture, c0, c1, (luma) => luma).map((sum) => sum / (c1 - c0));
 
-type Run = [first: number, last: number];
-
-function runsOf(values: Float64Array, belongs: (value: number) => boolean): Run[] {
-  const runs: Run[] = [];
-  for (let i = 0; i < values.length; i++) {
-    if (!belongs(values[i])) continue;
-    const run = runs[runs.length - 1];
-    if (run && run[1] === i - 1) run[1] = i;
-    else runs.push([i, i]);
-  }
-  return runs;
-}
-
-function merged(runs: readonly Run[], reach: number): Run[] {
-  const joined: Run[] = [];
-  for (const [first, last] of runs) {
-    const before = joined[joined.length - 1];
-    if (before && first - before[1] <= reach) before[1] = last;
-    else joined.push([first, last]);
-  }
-  return joined;
-}
-
 const centresOf = (runs: readonly Run[]): number[] => runs.map(mean);
 
 /** From where to where a band differs from paper. */
 function tintedSpan(picture: Rows, { c0, c1 }: Band): Run | null {
-  const spans = merged(
+  const spans = mergedRuns(
     runsOf(columnMeans(picture, c0, c1), (value) => value < TINTED),
     3,
   );

@@ -1,5 +1,6 @@
 import type { FloatTensor, ModelSession } from '../core/sessions.ts';
 import { flood, type PixelBox } from '../glyph/ink.ts';
+import { cutOut } from '../image/cut.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** Printed text in a picture or a part of it; all four sides belong to the box. */
@@ -118,7 +119,7 @@ function boxAround(pixels: readonly number[], w: number): PixelBox {
 /** Finds printed text in a part of a picture; boxes count from that part's corner. */
 export async function detectText(
   model: ModelSession,
-  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
+  image: Pick<PixelImage, 'rgb' | 'w'>,
   region: Region,
   shortSide: number,
   native?: NativeDetector,
@@ -128,15 +129,10 @@ export async function detectText(
     return boxes.map(([x0, y0, x1, y1]) => ({ x0, y0, x1, y1 }));
   }
   const [x0, y0, x1, y1] = region;
-  const [width, height] = [x1 - x0, y1 - y0];
-  const part = new Uint8Array(width * height * 3);
-  for (let y = 0; y < height; y++) {
-    const from = ((y0 + y) * w + x0) * 3;
-    part.set(rgb.subarray(from, from + width * 3), y * width * 3);
-  }
-  const { t, H, W, ratio } = ppDetPre(part, width, height, shortSide);
+  const part = cutOut(image, x0, y0, x1 - x0, y1 - y0);
+  const { t, H, W, ratio } = ppDetPre(part.rgb, part.w, part.h, shortSide);
   const [{ data }] = Object.values(await model.run({ x: t }));
-  return ppDetPost(data, H, W, ratio, width, height);
+  return ppDetPost(data, H, W, ratio, part.w, part.h);
 }
 
 const MOST_PIXELS = 16e6;

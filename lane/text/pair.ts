@@ -35,6 +35,12 @@ const GLUED = /^([A-Z]\d{2})(\d{2,4})$/;
 const GLUED_SHORT = /^([A-Z]\d)(\d{2,4})$/;
 const MOST_STATES = 100_000;
 
+/** The number in a text that holds a quantity alone, such as "x53" or "(53)". */
+export function printedQuantity(text: string): number | null {
+  const match = QUANTITY.exec(text);
+  return match && Number(match[1]);
+}
+
 /** Pairs a legend's codes with their quantities; null where only a guess would do and none is wanted. */
 export function ppPairTokens(tokens: readonly Token[], options: PairingOptions = {}): Pairs | null {
   const { allowPartial, prepareOnly, total, colors } = options;
@@ -54,12 +60,12 @@ export function ppPairTokensLegacy(tokens: readonly Token[]): Pairs {
   }
   const codes = new Set(apart.filter(({ text }) => CODE.test(text) && text[0] !== 'X'));
   for (const quantity of apart) {
-    const match = QUANTITY.exec(quantity.text);
-    const code = match && nearestCode(codes, quantity);
-    if (!code) continue;
+    const qty = printedQuantity(quantity.text);
+    const code = qty === null ? null : nearestCode(codes, quantity);
+    if (!code || qty === null) continue;
     codes.delete(code);
     const conf = Math.min(code.conf, quantity.conf);
-    pairs[code.text] = { qty: Number(match[1]), conf, box: quantity.box, cbox: code.box };
+    pairs[code.text] = { qty, conf, box: quantity.box, cbox: code.box };
   }
   return pairs;
 }

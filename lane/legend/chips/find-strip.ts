@@ -31,7 +31,7 @@ const FEWEST_CHIPS = 4;
 const UNMEASURED = 999;
 
 /** A pixel that is coloured or not near white. */
-function isChipPixel(rgb: Uint8Array, i: number): boolean {
+export function isChipPixel(rgb: Uint8Array, i: number): boolean {
   const brightest = Math.max(rgb[i], rgb[i + 1], rgb[i + 2]);
   return brightest < 230 || brightest - Math.min(rgb[i], rgb[i + 1], rgb[i + 2]) > 15;
 }

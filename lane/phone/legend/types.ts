@@ -32,6 +32,11 @@ export interface AuditField {
   qtyBoxes: readonly [PixelBox, PixelBox];
 }
 
+/** Counters of the legend's text reads. */
+export interface LegendReads extends ReadStats {
+  nativeChipCrops: number;
+}
+
 export interface LegendAudit {
   pairs: Record<string, AuditPair>;
   /** Every code that was seen, in order; more than `pairs` has when some have no quantity beside them. */
@@ -40,6 +45,9 @@ export interface LegendAudit {
   corner?: { x: number; y: number };
   /** The window's last row in the working picture. */
   y1?: number;
+  /** One entry for each window that was read as text. */
+  attempts?: object[];
+  /** Read twice alike, so nobody need read them again. */
   verifiedFields?: AuditField[];
   selfRead?: true;
 }
