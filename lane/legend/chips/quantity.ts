@@ -1,6 +1,7 @@
 import { CELL } from '../../cells/patch.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import type { PixelBox } from '../../glyph/ink.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch } from '../../image/types.ts';
 
@@ -29,9 +30,17 @@ export interface ChipQuantity {
   /** On the chip, all at once or digit by digit; in a white band right under it; or further below. */
   by: 'whole' | 'glyphs' | 'band' | 'below';
   /** The code that the legend's reader read on this chip. */
-  readCode?: string;
+  readCode?: string | null;
   /** `code` is `readCode` because the chip's colour named none, or a less likely one. */
   isNamedByCode?: boolean;
+}
+
+/** Where the legend's reader read a code. */
+export interface CodeBox {
+  code: string;
+  box: PixelBox;
+  /** Its quantity, when the code is a key of the legend as read. */
+  quantity: number | null;
 }
 
 const DIGITS = 10;

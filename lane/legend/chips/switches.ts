@@ -19,4 +19,22 @@ export const CHIPS_SWITCHES = {
   CHIP_QTY_SEGFIX: kill,
   CHIP_QTY_WIDEN: kill,
   CHIP_QTY_ASPECT: number(0.62),
+
+  // Chips with the quantity beside them
+  BSTRIP_GMERGE: kill,
+  BSTRIP_GMERGE_L1: kill,
+
+  LEG_BSTRIP: kill,
+  BSTRIP_RESCUE: kill,
+  BSTRIP_RESCUE_TWIN: number(20),
+  BSTRIP_RESCUE_DE: number(22),
+  BSTRIP_RESCUE_MG: number(25),
+
+  // Quantities under the chips
+  QTY_S221_SCANHANG: kill,
+  QTY_S221_TEXTROW: kill,
+  QTY_S221_XDROP: kill,
+  QTY_S221_FRAG: kill,
+  QTY_S221_LEADDROP: kill,
+  QTY_S221_POSCODE: kill,
 };
