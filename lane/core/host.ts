@@ -5,6 +5,8 @@ export interface SessionOptions {
   intraOpNumThreads?: number;
   /** By default every model is rewritten for speed, which can change the last bits of its answers. */
   graphOptimizationLevel?: 'disabled' | 'basic' | 'extended' | 'all';
+  /** Where models may run, the first choice first. */
+  executionProviders?: readonly ('webgl' | 'wasm')[];
   /** Settings that only one build of the runtime knows. */
   extra?: Record<string, unknown>;
 }

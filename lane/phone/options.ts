@@ -1,4 +1,4 @@
-import type { ModelSessions } from '../core/sessions.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry } from '../image/types.ts';
 import type { NativeDetector } from '../text/detect.ts';
 import type { NativeReader } from '../text/read.ts';
@@ -19,7 +19,10 @@ export type PhoneSessions = Pick<
   | 'ppRecPath'
   | 'ppRecNo'
 > &
-  Partial<Pick<ModelSessions, 'cell'>>;
+  Partial<Pick<ModelSessions, 'cell'>> & {
+    /** In a phone's page: a text reader that runs on the processor, opened by the first stage that needs one. */
+    ppRecCpu?: ModelSession | 'fail' | null;
+  };
 
 /** A chart's lines along one axis, as a phone finds them: where the first one lies, how far apart, how clear they are. */
 export interface MeasuredLines {

@@ -1,0 +1,3 @@
+import { PALETTES } from '../palettes.ts';
+
+Object.assign(window, { BRAND_PALETTES: PALETTES });
