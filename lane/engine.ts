@@ -1,6 +1,6 @@
 import { cropCells } from './cells/crop.ts';
 import { trimLegend } from './cells/legend-trim.ts';
-import { recognizeCells } from './cells/read.ts';
+import { type CellCodes, recognizeCells } from './cells/read.ts';
 import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';
@@ -17,6 +17,7 @@ import { locate } from './lattice/locate.ts';
 import { axisE } from './lattice/peaks.ts';
 import { projection, resampleZ } from './lattice/profiles.ts';
 import { pitchPhaseVote } from './lattice/vote-chain.ts';
+import { readAppLegend } from './legend/app-style/read.ts';
 import { chipStripFind } from './legend/chips/find-strip.ts';
 import { legendCodeCell } from './legend/code-cell.ts';
 import { latticeLegendBand } from './legend/legend-band.ts';
@@ -101,6 +102,25 @@ const chipStripFindInRow = (
 const titleMetaReadInRow = (ctx: EngineContext, sess: ModelSession, rgb: Uint8Array, w: number, h: number) =>
   titleMetaRead(ctx, sess, { rgb, w, h });
 
+const scanLegendAppStyleInRow = (
+  ctx: EngineContext,
+  sess: ModelSession,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  codesAll?: CellCodes | null,
+  sessQty?: ModelSession | null,
+  fopts?: { scanY0Frac?: number } | null,
+) =>
+  readAppLegend(
+    ctx,
+    { code: sess, digit: sessQty ?? null },
+    { rgb, w, h },
+    { loc, codes: codesAll ?? null },
+    fopts?.scanY0Frac,
+  );
+
 const rulerOcrReadInRow = (
   ctx: EngineContext,
   sess: ModelSession,
@@ -151,6 +171,7 @@ export function createEngine(host: EngineHost) {
     chipStripFind: bind(chipStripFindInRow),
     latticeLegendBand: bind(latticeLegendBand),
     scanLegend: bind(scanLegend),
+    scanLegendAppStyle: bind(scanLegendAppStyleInRow),
     legendCodeCell: bind(legendCodeCell),
     renderCell,
     badgeCodeCell: bind(badgeCodeCell),

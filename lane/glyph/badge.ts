@@ -25,7 +25,8 @@ const MIN_INK = 10;
 
 /**
  * The code printed in a filled legend block, as a black-on-white glyph cell, or null when it can't be told. The legend
- * model learnt from cells cut exactly so; don't tidy the steps.
+ * model learnt from cells cut exactly so; don't tidy the steps. The code is the block's first line of print; unless it
+ * `isCentred`, it stands in the upper part.
  */
 export function badgeCodeCell(
   ctx: EngineContext,
@@ -33,10 +34,11 @@ export function badgeCodeCell(
   w: number,
   _h: number,
   b: PixelBox,
+  isCentred = false,
 ): CellPatch | null {
   const { w: blockW, h: blockH } = boxSize(b);
   if (blockW < MIN_SIDE || blockH < MIN_SIDE) return null;
-  const renderFix = ctx.setting('LEG_RENDER_FIX');
+  const renderFix = isCentred || ctx.setting('LEG_RENDER_FIX');
 
   const body = bodySpan(rgb, w, b) ?? [0, renderFix ? blockH - 1 : Math.max(7, Math.round(0.6 * blockH) - 1)];
   const bodyH = body[1] - body[0] + 1;

@@ -144,4 +144,9 @@ export const LEGEND_SWITCHES = {
 
   QTY_WMFIX: unlessOff,
   QTY_SRDBG: presence,
+
+  // Keys as pattern apps export them
+  LEGEND_LGFIX: presence,
+  LEGEND_LGFIX2: presence,
+  QTY_LINFIX: unlessOff,
 };

@@ -51,6 +51,8 @@ export function* legendCharts(kind: LegendKind, way: LegendWay, count: number, s
       screen: false,
       legend: kind,
       legendText: random.whole(...text),
+      // Apps put them nowhere else.
+      ...(kind in LAYOUTS && { legendPlace: 'below' }),
     });
     yield send(random, drawPage(random, look));
   }

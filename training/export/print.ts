@@ -1,6 +1,7 @@
 import type { CellPatch } from '../../lane/image/types.ts';
 import type { Face } from '../charts/fonts.ts';
 import type { Random } from '../charts/random.ts';
+import { appPrint } from './app-print.ts';
 import { type CellLabel, cellRecord } from './cell-record.ts';
 import { stream } from './stream.ts';
 import { stripPrint } from './strip-print.ts';
@@ -9,7 +10,7 @@ import { stripPrint } from './strip-print.ts';
 export type PrintSource = (random: Random, faces: readonly Face[]) => Iterable<[CellPatch, CellLabel]>;
 
 /** Every reader whose model is this one. */
-const SOURCES: PrintSource[] = [stripPrint];
+const SOURCES: PrintSource[] = [stripPrint, appPrint];
 
 await stream((random, faces) =>
   [...random.pick(SOURCES)(random, faces)].map(([patch, label]) => cellRecord(patch, label)),

@@ -79,14 +79,18 @@ export interface Row<Item extends PixelBox = Candidate> {
   items: Item[];
 }
 
-const centreY = ({ y0, y1 }: PixelBox): number => (y0 + y1) / 2;
+export const centreY = ({ y0, y1 }: PixelBox): number => (y0 + y1) / 2;
 export const centreX = ({ x0, x1 }: PixelBox): number => (x0 + x1) / 2;
 
 /** Puts each item into the first row whose centre lies closer than `tolerance`, else into a new one. */
-export function groupRows<Item extends PixelBox>(items: readonly Item[], tolerance: number): Row<Item>[] {
+export function groupRows<Item extends PixelBox>(
+  items: readonly Item[],
+  tolerance: number | ((item: Item) => number),
+): Row<Item>[] {
   const rows: Row<Item>[] = [];
   for (const item of items) {
-    const row = rows.find(({ centre }) => Math.abs(centre - centreY(item)) < tolerance);
+    const reach = typeof tolerance === 'number' ? tolerance : tolerance(item);
+    const row = rows.find(({ centre }) => Math.abs(centre - centreY(item)) < reach);
     if (!row) rows.push({ centre: centreY(item), items: [item] });
     else {
       row.items.push(item);

@@ -142,21 +142,22 @@ export const APP_EXPORTS = {
       },
     };
   }),
-  /** Rows of flat little bars, hardly apart, with the quantity in brackets. */
+  /** Rows of flat little bars, hardly apart: the code at the left, behind it the quantity in brackets. */
   'app-bars': layoutOf((random, most, width) => {
     const text = Math.min(most, random.whole(10, 12));
     const field = {
-      w: Math.min(60, Math.round(text * width('M28(888)') + 4)),
+      w: Math.min(60, Math.ceil(text * Math.max(width('M28') / 0.4, width('(888)') / 0.57) + 2)),
       h: Math.round(text * random.between(1.2, 1.45)),
     };
+    const end = 0.42 * field.w;
     return {
       text,
       field,
       besides: { w: random.whole(2, 6), h: random.whole(3, 8) },
       radius: random.chance(0.5) ? 0 : 2,
       write: (pen, code, quantity) => {
-        const words = `${code}(${quantity})`;
-        return centred(pen.onField, pen, words, 0, field.w, field.h / 2);
+        centred(pen.onField, pen, `(${quantity})`, end, field.w, field.h / 2);
+        return centred(pen.onField, pen, code, 0, end, field.h / 2);
       },
     };
   }),
