@@ -5,13 +5,23 @@ import type { RgbImage } from '../image/types.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import { decline, isOverBudget, logLine } from './progress.ts';
 import type { LaneAnswer } from './result.ts';
+import { settleKey } from './stages/key.ts';
+import { findLattice } from './stages/lattice.ts';
+import { readLegend } from './stages/legend.ts';
+import { rescueChips } from './stages/missed-chips.ts';
 import { prepareResult } from './stages/prepare-result.ts';
+import { readTitle } from './stages/title.ts';
 import { type Attempt, createPhoneRun, type PhoneRun } from './state.ts';
 
 export type PhoneStage = (ctx: EngineContext, run: PhoneRun) => Promise<void> | void;
 
 /** How a chart is read on a phone, in this order, up to the first stage that leaves an answer. */
 export const PHONE_STAGES: Readonly<Record<string, PhoneStage>> = {
+  lattice: findLattice,
+  title: readTitle,
+  legend: readLegend,
+  'missed chips': rescueChips,
+  key: settleKey,
   settled: requireLattice,
   prepare: prepareResult,
 };

@@ -5,7 +5,8 @@ import type { PixelImage } from '../image/types.ts';
 
 const ROWS = 48;
 const COLUMNS = 320;
-const BLOCK = 3 * ROWS * COLUMNS;
+/** Fewer columns take less time, but with too few after its end a text loses its last character. */
+const FEWEST_COLUMNS = 160;
 
 /** How much a crop is enlarged before it is read: true is twice, false not at all. */
 export type Scale = boolean | number;
@@ -104,17 +105,18 @@ export function ppRecPreData(
   box: PixelBox,
   out: Float32Array,
   offset: number,
+  room = COLUMNS,
 ): void {
-  const columns = Math.min(COLUMNS, textWidth(box));
+  const columns = Math.min(room, textWidth(box));
   const width = box.x1 - box.x0 + 1;
   const height = box.y1 - box.y0 + 1;
   for (let y = 0; y < ROWS; y++) {
     const row = (box.y0 + Math.floor(((y + 0.5) * height) / ROWS)) * sw;
     for (let x = 0; x < columns; x++) {
       const from = (row + box.x0 + Math.floor(((x + 0.5) * width) / columns)) * 3;
-      const to = offset + y * COLUMNS + x;
+      const to = offset + y * room + x;
       for (let channel = 0; channel < 3; channel++) {
-        out[to + channel * ROWS * COLUMNS] = src[from + channel] / 127.5 - 1;
+        out[to + channel * ROWS * room] = src[from + channel] / 127.5 - 1;
       }
     }
   }
@@ -124,10 +126,18 @@ export function ppRecPre(rgb: Uint8Array, w: number, box: PixelBox): FloatTensor
   return blocksOf([{ src: rgb, sw: w, box }]);
 }
 
-function blocksOf(crops: readonly Crop[]): FloatTensor {
-  const data = new Float32Array(crops.length * BLOCK);
-  for (const [i, { src, sw, box }] of crops.entries()) ppRecPreData(src, sw, box, data, i * BLOCK);
-  return { data, dims: [crops.length, 3, ROWS, COLUMNS] };
+function blocksOf(crops: readonly Crop[], columns = COLUMNS): FloatTensor {
+  const block = 3 * ROWS * columns;
+  const data = new Float32Array(crops.length * block);
+  for (const [i, { src, sw, box }] of crops.entries()) ppRecPreData(src, sw, box, data, i * block, columns);
+  return { data, dims: [crops.length, 3, ROWS, columns] };
+}
+
+/** As many columns as the longest text needs; a phone's own decoder takes whole blocks only. */
+function columnsFor(model: ModelSession, crops: readonly Crop[]): number {
+  if (model.runCtc || model.runCtcBatch) return COLUMNS;
+  const longest = Math.max(...crops.map(({ box }) => textWidth(box)));
+  return Math.min(COLUMNS, Math.max(FEWEST_COLUMNS, Math.ceil(longest / 32) * 32));
 }
 
 /** Reads blocks by the model's own decoder where it has one. */
@@ -136,7 +146,7 @@ async function readBlocks(
   vocab: readonly string[],
   crops: readonly Crop[],
 ): Promise<OcrRead[]> {
-  const x = blocksOf(crops);
+  const x = blocksOf(crops, columnsFor(model, crops));
   const native = await model.runCtcBatch?.(x);
   if (model.runCtcBatch && native?.length !== crops.length) {
     throw new Error('PP rec batch ctc result count mismatch');
@@ -158,10 +168,10 @@ export async function ppRecBox(
   bx: PixelBox,
   pre2x: Scale = false,
 ): Promise<OcrRead> {
-  const x = blocksOf([ppRecBoxInput(rgb, w, bx, pre2x)]);
-  if (ppRec.runCtc) return ppRec.runCtc(x);
-  const [{ data, dims }] = Object.values(await ppRec.run({ x }));
-  return ppCtcDecode(vocab, data, dims[1], dims[2]);
+  const crop = ppRecBoxInput(rgb, w, bx, pre2x);
+  if (ppRec.runCtc) return ppRec.runCtc(blocksOf([crop]));
+  const [read] = await readBlocks(ppRec, vocab, [crop]);
+  return read;
 }
 
 /** Reads a few boxes of a picture in one run. */
@@ -248,7 +258,7 @@ export const ppRecJobsFor = (boxes: readonly PixelBox[], scales: readonly Scale[
 
 const JOBS_AT_ONCE = 32;
 
-/** Reads jobs together where the model can, else one by one. */
+/** Reads jobs together, or one by one where that fails or isn't wanted. */
 export async function ppRecJobs(
   ppRec: ModelSession,
   vocab: readonly string[],
@@ -258,7 +268,7 @@ export async function ppRecJobs(
   allowBatch = true,
 ): Promise<OcrRead[]> {
   const source = ({ raster = rgb, width = w }: ReadJob) => [raster, width] as const;
-  if (allowBatch && ppRec.runCtcBatch && variants.length >= 2) {
+  if (allowBatch && variants.length >= 2) {
     try {
       const reads: OcrRead[] = [];
       for (let start = 0; start < variants.length; start += JOBS_AT_ONCE) {
@@ -269,7 +279,7 @@ export async function ppRecJobs(
       }
       return reads;
     } catch {
-      // Whatever a phone's decoder lacks, single crops can still be read.
+      // Whatever a phone's runtime lacks, single crops can still be read.
     }
   }
   const reads: OcrRead[] = [];

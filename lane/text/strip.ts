@@ -10,7 +10,7 @@ import {
   type TextBox,
 } from './detect.ts';
 import type { Token } from './pair.ts';
-import { ppRecBox } from './read.ts';
+import { ppRecVariants } from './read.ts';
 
 /** Columns that a detector's input may have. */
 const WIDEST = 8192;
@@ -45,8 +45,9 @@ export async function ppOcrStrip(
   const start = ctx.host.now();
   const boxes = await detectInStrip(ctx, ppDet, { rgb, w, h }, nativeDet);
   const detected = ctx.host.now();
-  const reads: (OcrRead | undefined)[] = nativeRec ? await nativeRec(boxes) : [];
-  if (!nativeRec) for (const box of boxes) reads.push(await ppRecBox(ppRec, vocab, rgb, w, box));
+  const reads: (OcrRead | undefined)[] = nativeRec
+    ? await nativeRec(boxes)
+    : await ppRecVariants(ppRec, vocab, rgb, w, boxes, [false]);
   Object.assign(timing, {
     detMs: detected - start,
     detBoxes: boxes.length,

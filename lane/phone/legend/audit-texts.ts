@@ -122,17 +122,16 @@ const detectorIn =
 async function readEnlarged(run: AuditRun, { image }: AuditWindow, pairs: Pairs): Promise<Pairs> {
   const { ctx, sessions, vocab, options } = run;
   const boxes = Object.values(pairs).map(({ box }) => box);
-  const reads: OcrRead[] =
-    options?.recStats && sessions.ppRec.runCtcBatch
-      ? await makeLegendPpReader(
-          ctx,
-          sessions.ppRec,
-          vocab,
-          image.rgb,
-          image.w,
-          options.recStats,
-        )(boxes, [true])
-      : await ppRecVariants(sessions.ppRec, vocab, image.rgb, image.w, boxes, [true]);
+  const reads: OcrRead[] = options?.recStats
+    ? await makeLegendPpReader(
+        ctx,
+        sessions.ppRec,
+        vocab,
+        image.rgb,
+        image.w,
+        options.recStats,
+      )(boxes, [true])
+    : await ppRecVariants(sessions.ppRec, vocab, image.rgb, image.w, boxes, [true]);
   const again: Pairs = {};
   for (const [i, [code, pair]] of Object.entries(pairs).entries()) {
     const text = reads[i].text.trim();

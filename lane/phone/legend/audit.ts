@@ -241,23 +241,24 @@ function readChips(run: AuditRun, window: AuditWindow, profile: AuditAttempt) {
   const { ppRec } = sessions;
   const { image, isPadded } = window;
   const stats = options?.recStats;
-  const isBatched = Boolean(stats && ppRec.runCtcBatch);
-  const read =
-    stats && isBatched
-      ? makeLegendPpReader(
-          ctx,
-          ppRec,
-          vocab,
-          image.rgb,
-          image.w,
-          stats,
-          isPadded ? undefined : run.chipReads,
-          nativeChips(run, window),
-        )
-      : (boxes: readonly PixelBox[], scales: Parameters<typeof ppRecVariants>[5]) =>
-          ppRecVariants(ppRec, vocab, image.rgb, image.w, boxes, scales);
+  const read = stats
+    ? makeLegendPpReader(
+        ctx,
+        ppRec,
+        vocab,
+        image.rgb,
+        image.w,
+        stats,
+        isPadded ? undefined : run.chipReads,
+        nativeChips(run, window),
+      )
+    : (boxes: readonly PixelBox[], scales: Parameters<typeof ppRecVariants>[5]) =>
+        ppRecVariants(ppRec, vocab, image.rgb, image.w, boxes, scales);
   const most = Math.round(1.2 * loc.cols * loc.rows);
-  return chipGridRead(image, { X: loc.pitchX, Y: loc.pitchY }, most, read, { isBatched, profile });
+  return chipGridRead(image, { X: loc.pitchX, Y: loc.pitchY }, most, read, {
+    isBatched: Boolean(stats),
+    profile,
+  });
 }
 
 /** The phone's own reader for the crops of chips, where it can cut them from the working picture. */

@@ -67,7 +67,7 @@ export function planChip(image: PixelImage, band: ChipBand, slot: Slot, pitchY: 
 }
 
 /** The colour of the pixel in the middle of the chip's, from dark to light. */
-function bodyColour({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb | null {
+export function bodyColour({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb | null {
   const pixels: number[] = [];
   for (let y = y0; y <= y1; y += 2) for (let x = x0 + 2; x <= x1 - 2; x += 2) pixels.push((y * w + x) * 3);
   if (pixels.length < 16) return null;

@@ -1,0 +1,20 @@
+import type { GridGeometry } from '../../image/types.ts';
+import type { PhoneRun } from '../state.ts';
+
+/** The lattice that whoever started the run wants the chart read with, in pixels of the working picture. */
+export function givenLattice({
+  options,
+  picture,
+}: Pick<PhoneRun, 'options' | 'picture'>): GridGeometry | null {
+  const given = options.geomOverride;
+  if (!given || !(given.cols >= 6)) return null;
+  const scale = given.imageW ? picture.w / given.imageW : 1;
+  return {
+    originX: given.originX * scale,
+    originY: given.originY * scale,
+    pitchX: given.pitchX * scale,
+    pitchY: given.pitchY * scale,
+    cols: Math.trunc(given.cols),
+    rows: Math.trunc(given.rows),
+  };
+}

@@ -1,0 +1,63 @@
+import { MARD } from '../../colour/mard.ts';
+import type { EngineContext } from '../../core/context.ts';
+import { keyCode } from '../codes.ts';
+import type { LegendAudit } from '../legend/types.ts';
+import { decline, isOverBudget } from '../progress.ts';
+import type { Key, PhoneRun } from '../state.ts';
+
+/** Makes the chart's key of its legend. A legend that can't be this chart's ends the attempt. */
+export function settleKey(ctx: EngineContext, run: PhoneRun): void {
+  if (!run.legend) return;
+  const key = keyOf(run.legend);
+  if (ctx.setting('LEG_TITLE_DEFICIT')) fillLastQuantity(key, run);
+  key.sum = sumOf(key);
+  run.key = key;
+  const flaw = flawOf(run, run.legend) ?? (isOverBudget(ctx, run) ? '图例段超时' : null);
+  if (flaw) decline(ctx, run, flaw);
+}
+
+function flawOf({ key, title, options }: PhoneRun, legend: LegendAudit): string | null {
+  const { size } = key.codes;
+  if (size < 2) return '键集不足';
+  const seen = legend.codeToks.filter(keyCode).length;
+  // A phone that gets only lattice and key can still ask a person about cells without a code.
+  if (!options.prepareOnly) return seen > size ? `图例不完整 码证${seen}>键${size}` : null;
+  const isWhole = Object.values(legend.pairs).every(({ qty }) => (qty ?? 0) > 0);
+  if (!title || !isWhole) return null;
+  if (title.colors && size > title.colors) return `prepare图例键集超标题 ${size}>${title.colors}`;
+  key.isSuspect = key.sum > title.total;
+  return null;
+}
+
+function keyOf({ pairs }: LegendAudit): Key {
+  const key: Key = {
+    codes: new Set(),
+    declared: new Map(),
+    sum: 0,
+    colours: new Map(),
+    unverified: [],
+    isSuspect: false,
+  };
+  for (const [name, { qty, swA, sw }] of Object.entries(pairs)) {
+    const code = keyCode(name);
+    if (!code) continue;
+    key.codes.add(code);
+    if (qty && qty > 0) key.declared.set(code, qty);
+    else key.unverified.push(code);
+    const colour = swA ?? sw ?? MARD.get(code);
+    if (colour) key.colours.set(code, colour);
+  }
+  return key;
+}
+
+const sumOf = ({ declared }: Key): number => [...declared.values()].reduce((sum, qty) => sum + qty, 0);
+
+/** A single missing quantity is what the others leave of the title's beads. */
+function fillLastQuantity(key: Key, { title }: PhoneRun): void {
+  if (!title?.colors || key.codes.size !== title.colors || key.unverified.length !== 1) return;
+  const read = sumOf(key);
+  const rest = title.total - read;
+  if (rest <= 0 || read <= 0) return;
+  key.declared.set(key.unverified[0], rest);
+  key.unverified = [];
+}

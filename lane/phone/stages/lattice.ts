@@ -1,0 +1,183 @@
+import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../image/types.ts';
+import { isLattice } from '../../lattice/geometry.ts';
+import { locate } from '../../lattice/locate.ts';
+import { rulerGeoFix } from '../../rulers/ruler-bands.ts';
+import { confirmGridRulers, lineRulerFitAgrees, rulerGeometryAgrees } from '../../rulers/side-labels.ts';
+import { rulerGeoPP } from '../../rulers/text-rulers.ts';
+import type { TextRulerOptions } from '../../rulers/text-side.ts';
+import { compactPpReader } from '../../text/crop-readers.ts';
+import type { NativeReader } from '../../text/read.ts';
+import { givenLattice } from '../lattice/given.ts';
+import { type LineLattice, ppdGeoDetect } from '../lines/detect.ts';
+import { decline, logLine, mark } from '../progress.ts';
+import type { BoxReader, PhoneRun, RulerLattice } from '../state.ts';
+
+/** In a chart of so many cells, fewer confirmed sides prove as much. */
+const LARGE = 2048;
+const SMALLEST = 6;
+
+/**
+ * Finds the chart's lattice: from its printed numbers where it has them, led by the lines that the line model saw, else
+ * from the locator.
+ */
+export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<void> {
+  const { attempt, picture, sessions } = run;
+  const given = givenLattice(run);
+  const mayFit = ctx.setting('VOZAZO_GEOPP') && !attempt.withoutRulers && !given;
+  if (mayFit && !attempt.withoutLines) await lookForLines(ctx, run);
+  const lines = isSupported(run) ? run.lines : null;
+
+  let rulers = mayFit ? await onTwoSides(ctx, run) : null;
+  if (lines) mark(ctx, run, 'locate');
+  if (lines && mayFit) rulers ??= betweenBands(ctx, run, lines) ?? (await alongLines(ctx, run, lines));
+  let seeded = rulers !== null;
+  const located = rulers ? null : (given ?? (await locate(ctx, sessions, picture.rgb, picture.w, picture.h)));
+  const loc = isLattice(located) ? located : null;
+  if (!lines) mark(ctx, run, 'locate');
+  if (!rulers && mayFit && lines) {
+    const fit = await fitRulers(ctx, run, loc, { ...readingBy(run.readOnce), lineSeed: lines });
+    if (lineRulerFitAgrees(fit, lines, run.checks)) [rulers, seeded] = [fit, true];
+  }
+  if (!rulers && mayFit) rulers = await fitRulers(ctx, run, loc);
+
+  if (seeded) attempt.tookSeededRulers = true;
+  if (rulers) {
+    attempt.tookRulers = true;
+    run.rulers = rulers;
+  }
+  mark(ctx, run, 'rulerGeo');
+  const found = rulers ?? loc;
+  if (!found || Math.min(found.cols, found.rows) < SMALLEST) return decline(ctx, run, 'locate');
+  const { originX, originY, pitchX, pitchY, cols, rows } = found;
+  run.loc = rulers ? { originX, originY, pitchX, pitchY, cols, rows, rulerFixed: true } : found;
+}
+
+const confirmedSides = ({ checks }: PhoneRun): number => checks.filter(Boolean).length;
+const cellsOf = ({ cols, rows }: GridGeometry): number => cols * rows;
+
+const isSupported = (run: PhoneRun): boolean =>
+  confirmedSides(run) === 4 ||
+  (confirmedSides(run) === 3 && run.lines !== null && cellsOf(run.lines) >= LARGE);
+
+/** Measures the lattice on the chart's lines, and reads a few of the numbers that should stand beside it. */
+async function lookForLines(ctx: EngineContext, run: PhoneRun): Promise<void> {
+  const { sessions, picture, readOnce } = run;
+  const read = run.options.nativeReadBoxes;
+  const profile = run.notes.rulerProfile;
+  if (!profile || !sessions.linesGeo || !read || !ctx.setting('PPDGEO')) return;
+  const start = ctx.host.now();
+  try {
+    run.lines = await ppdGeoDetect(sessions.linesGeo, picture);
+    const measured = ctx.host.now();
+    profile.lineModelMs = measured - start;
+    const check = (reader: BoxReader) => confirmGridRulers(run.lines, picture.w, picture.h, reader);
+    const checks = await check(compactPpReader(ctx, read, 96));
+    run.checks = checks.filter(Boolean).length >= 3 ? checks : await check(readOnce ?? read);
+    profile.anchorReadMs = ctx.host.now() - measured;
+  } catch (error) {
+    logLine(ctx, `lines: ${error}`);
+  }
+}
+
+const readingBy = (reader: BoxReader | null | undefined): Pick<TextRulerOptions, 'nativeReadBoxes'> =>
+  reader ? { nativeReadBoxes: reader } : {};
+
+/** The lattice that the rulers' numbers give; a failure counts as none. */
+async function fitRulers(
+  ctx: EngineContext,
+  run: PhoneRun,
+  hint: GridGeometry | null,
+  more: TextRulerOptions = {},
+): Promise<RulerLattice | null> {
+  const { sessions, picture, options, checks, notes } = run;
+  const { nativeDet, nativeReadBoxes, readAllOpposingRails = false } = options;
+  const fit = rulerGeoPP(ctx, sessions, picture, {
+    pHintX: hint?.pitchX ?? 0,
+    pHintY: hint?.pitchY ?? 0,
+    ...readingBy(nativeReadBoxes),
+    ...(nativeDet && { nativeDet }),
+    ...(notes.rulerProfile && { profile: notes.rulerProfile }),
+    lineChecks: checks,
+    readAllOpposing: readAllOpposingRails,
+    ...more,
+  });
+  return fit.catch((error) => {
+    logLine(ctx, `rulers: ${error}`);
+    return null;
+  });
+}
+
+/** Large charts whose picture was shrunk: one ruler along each axis is enough when its numbers are read densely. */
+async function onTwoSides(ctx: EngineContext, run: PhoneRun): Promise<RulerLattice | null> {
+  const { lines, checks, picture, options } = run;
+  const [top, bottom, left, right] = checks;
+  const isOneEach = confirmedSides(run) === 2 && (top || bottom) && (left || right);
+  const read = options.nativeReadBoxes;
+  if (!lines || !read || !options.analysisResized || !isOneEach || cellsOf(lines) < LARGE) return null;
+  const dense = await confirmGridRulers(lines, picture.w, picture.h, compactPpReader(ctx, read, 128), {
+    sides: checks,
+  }).catch(() => []);
+  if (checks.every((isConfirmed, side) => !isConfirmed || dense[side])) return lines;
+  const fit = await fitRulers(ctx, run, lines, {
+    ...readingBy(run.readOnce),
+    lineSeed: lines,
+    limitRulerReads: true,
+    readAllOpposing: false,
+    onlyVerifiedSides: true,
+  });
+  return lineRulerFitAgrees(fit, lines, checks) ? fit : null;
+}
+
+/** On a shrunk picture the rulers' separators can still be measured when their numbers are hard to read. */
+function betweenBands(ctx: EngineContext, run: PhoneRun, lines: LineLattice): RulerLattice | null {
+  if (!run.options.analysisResized) return null;
+  const measured = rulerGeoFix(ctx, run.picture, lines, { adoptAll: true });
+  return rulerGeometryAgrees(measured, lines, run.checks) ? measured : null;
+}
+
+/** Reads the rulers where the lines say they are: quickly first, then with more care. */
+async function alongLines(
+  ctx: EngineContext,
+  run: PhoneRun,
+  lines: LineLattice,
+): Promise<RulerLattice | null> {
+  const { checks } = run;
+  const narrowFirst = confirmedSides(run) === 3;
+  const isWide = !narrowFirst && Math.max(lines.cols, lines.rows) >= 64;
+  const agrees = (fit: RulerLattice | null) => lineRulerFitAgrees(fit, lines, checks);
+  const seed = { ...readingBy(run.readOnce), lineSeed: lines };
+  const read = run.options.nativeReadBoxes;
+  if (read && !isWide) {
+    const quick = await fitRulers(ctx, run, lines, {
+      ...seed,
+      narrowFirst,
+      readSideBoxes: sideReader(ctx, run, read, narrowFirst ? 128 : 96),
+      limitRulerReads: true,
+    });
+    if (agrees(quick)) return quick;
+  }
+  if (narrowFirst) {
+    const narrow = await fitRulers(ctx, run, lines, { ...seed, narrowFirst });
+    if (agrees(narrow)) return narrow;
+  }
+  const full = await fitRulers(ctx, run, lines, seed);
+  if (!agrees(full)) return null;
+  if (run.notes.rulerProfile) run.notes.rulerProfile.fullWidthFit = true;
+  return full;
+}
+
+/** Numbers on an axis confirmed on both sides need no more than a quick look. */
+function sideReader(
+  ctx: EngineContext,
+  { checks, readOnce }: PhoneRun,
+  read: NativeReader,
+  width: number,
+): NonNullable<TextRulerOptions['readSideBoxes']> {
+  const [top, bottom, left, right] = checks;
+  const compact = compactPpReader(ctx, read, width);
+  return (boxes, side) => {
+    const isSure = side === 'top' || side === 'bot' ? top && bottom : left && right;
+    return (isSure ? compact : (readOnce ?? read))(boxes);
+  };
+}

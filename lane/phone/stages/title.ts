@@ -1,0 +1,54 @@
+import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../image/types.ts';
+import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
+import { titleMetaRead } from '../../text/title-glyphs.ts';
+import { decline, logLine, mark } from '../progress.ts';
+import { type PhoneRun, restsOnSeededRulers } from '../state.ts';
+
+/** Reads what the title says of the chart's size and beads. It can't contradict numbers that two sides confirmed. */
+export async function readTitle(ctx: EngineContext, run: PhoneRun): Promise<void> {
+  const { loc } = run;
+  const title = (await asText(ctx, run)) ?? (await asGlyphs(ctx, run));
+  run.title = title;
+  const isOther = (declared: number | null | undefined, found: number) =>
+    Boolean(declared && declared !== found);
+  const contradicts = isOther(title?.cols, loc.cols) || isOther(title?.rows, loc.rows);
+  if (contradicts && restsOnSeededRulers(run)) return decline(ctx, run);
+  run.titled = contradicts && title ? asTitled(loc, title) : loc;
+  mark(ctx, run, 'titleMeta');
+}
+
+async function asText(ctx: EngineContext, run: PhoneRun): Promise<TitleSpec | null> {
+  const { sessions, picture, vocab, options, isOptimised } = run;
+  const { nativeVision, nativeDet } = options;
+  if (!sessions.ppDet || !sessions.ppRec) return null;
+  const readers = {
+    ...(nativeVision && { nativeVisionFn: nativeVision }),
+    ...(nativeDet && isOptimised && { nativeDet }),
+  };
+  return titleSpecOcr(ctx, sessions, picture.rgb, picture.w, picture.h, vocab, readers).catch((error) => {
+    logLine(ctx, `title: ${error}`);
+    return null;
+  });
+}
+
+async function asGlyphs(ctx: EngineContext, { sessions, picture }: PhoneRun): Promise<TitleSpec | null> {
+  if (!sessions.chipDigitText) return null;
+  const size = await titleMetaRead(ctx, sessions.chipDigitText, picture).catch(() => null);
+  return size && Math.min(size.cols, size.rows) >= 6 ? size : null;
+}
+
+/** A lattice found at half its pitch has about twice the declared counts. */
+export const isHalfPitch = (loc: GridGeometry, { cols, rows }: TitleSpec): boolean =>
+  cols !== null && rows !== null && Math.min(loc.cols / cols, loc.rows / rows) > 1.5;
+
+function asTitled(loc: GridGeometry, title: TitleSpec): GridGeometry {
+  const scale = isHalfPitch(loc, title) ? 2 : 1;
+  return {
+    ...loc,
+    cols: title.cols ?? loc.cols,
+    rows: title.rows ?? loc.rows,
+    pitchX: loc.pitchX * scale,
+    pitchY: loc.pitchY * scale,
+  };
+}
