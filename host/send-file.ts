@@ -4,6 +4,12 @@ const TYPES: Record<string, string> = {
   json: 'application/json',
   svg: 'image/svg+xml',
   jpg: 'image/jpeg',
+  js: 'text/javascript',
+  mjs: 'text/javascript',
+  txt: 'text/plain; charset=utf-8',
+  wasm: 'application/wasm',
+  onnx: 'application/octet-stream',
+  rgba: 'application/octet-stream',
 };
 
 export async function sendFile(path: string | URL): Promise<Response> {

@@ -47,7 +47,7 @@ export async function readLegend(uri: string, lattice: string, box: string): Pro
 }
 
 /** The engine knows JPEG and plain PNG only, while albums hold WebP, palettes and clear grounds: those go as they look. */
-async function readable(picture: Blob): Promise<Blob> {
+export async function readable(picture: Blob): Promise<Blob> {
   if (picture.type === 'image/jpeg' || (await isPlainPng(picture))) return picture;
   const shown = await createImageBitmap(picture).catch(() => null);
   if (!shown) return picture;

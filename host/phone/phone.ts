@@ -9,6 +9,10 @@ import { fetchFromPhone, SHARED_TEXT } from '../notes/notes.ts';
 import { sendFile } from '../send-file.ts';
 import { CastServer } from './cast-server.ts';
 import { Drawings } from './drawings.ts';
+import { LaneHost } from './lane/lane-host.ts';
+import type { Task } from './lane/native-models.ts';
+import type { BoxRequest } from './lane/native-readers.ts';
+import { lanePage } from './lane/pages.ts';
 
 const ALBUM = fileURLToPath(new URL('./album/', import.meta.url));
 const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'));
@@ -39,8 +43,10 @@ interface Phone {
   feedbackFile: string;
   /** Where pictures lie that came from elsewhere. */
   pictures: string;
+  /** What its native side does while a page of the phone's own reads a chart. */
+  lane: LaneHost;
 }
-type Operation = (phone: Phone, ...parameters: never[]) => object | Promise<object>;
+type Operation = (phone: Phone, ...parameters: never[]) => object | Promise<object | undefined>;
 
 const OPERATIONS: Record<string, Operation> = {
   listDrawings: ({ drawings }) => drawings.listDrawings(),
@@ -83,6 +89,15 @@ const OPERATIONS: Record<string, Operation> = {
     appendFileSync(feedbackFile, `${record}\n`);
     return uri ? { fileID: uri } : {};
   },
+  runTask: ({ lane }, task: Task) => lane.runTask(task),
+  laneRead: ({ lane }, request: BoxRequest) => lane.laneRead(request),
+  laneDet: ({ lane }, request: Parameters<LaneHost['laneDet']>[0]) => lane.laneDet(request),
+  visionOcr: ({ lane }, request: Parameters<LaneHost['visionOcr']>[0]) => lane.visionOcr(request),
+  shimWriteChunk: ({ lane }, file: string, index: number, base64: string) =>
+    lane.files.write(file, index, base64),
+  readFileB64: ({ lane }, file: string, offset: number, length: number) =>
+    lane.files.read(file, offset, length),
+  shimDeleteFile: ({ lane }, file: string) => lane.files.delete(file),
 };
 
 async function keepPicture({ pictures }: Phone, name: string, content: ArrayBuffer): Promise<void> {
@@ -104,6 +119,7 @@ export function createPhones(folder: string, pages: RequestListener) {
       pictures: join(folder, name, 'pictures'),
       drawings: new Drawings(join(folder, name)),
       cast: new CastServer(pages),
+      lane: new LaneHost(join(folder, name)),
       feedbackFile: join(folder, name, 'feedback.jsonl'),
       settings: {
         failing: [],
@@ -127,6 +143,20 @@ export function createPhones(folder: string, pages: RequestListener) {
       const { phone, picture } = context.req.param();
       await keepPicture(phoneOf(phone), picture, await context.req.arrayBuffer());
       return context.json({ ok: true });
+    })
+    .get('/:phone/pages/:file{.+}', (context) => lanePage(context.req.param('file')))
+    .get('/:phone/working-picture', (context) =>
+      sendFile(phoneOf(context.req.param('phone')).lane.rasterFile),
+    )
+    .post('/:phone/working-picture', async (context) => {
+      const picture = new Uint8Array(await context.req.arrayBuffer());
+      const { lane } = phoneOf(context.req.param('phone'));
+      return context.json(
+        await lane.writeRgba(picture).then(
+          (written) => ({ ok: true, ...written }),
+          (error: Error) => ({ ok: false, error: error.message }),
+        ),
+      );
     })
     .patch('/:phone/settings', async (context) =>
       context.json(Object.assign(phoneOf(context.req.param('phone')).settings, await context.req.json())),

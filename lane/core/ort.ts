@@ -15,21 +15,24 @@ export interface OrtRuntime {
   InferenceSession: { create(model: string | Uint8Array, options?: SessionOptions): Promise<Session> };
 }
 
+/** An opened model in the engine's terms. */
+export function modelOf(ort: OrtRuntime, session: Session): ModelSession {
+  const tensorOf = ({ data, dims }: FloatTensor) => new ort.Tensor('float32', data, dims);
+  const { handle, runCtc, runCtcBatch } = session;
+  return {
+    async run(inputs) {
+      const feeds: Record<string, Tensor> = {};
+      for (const name in inputs) feeds[name] = tensorOf(inputs[name]);
+      return (await session.run(feeds)) as unknown as Record<string, FloatTensor>;
+    },
+    release: () => session.release(),
+    ...(handle && { handle }),
+    ...(runCtc && { runCtc: (crop) => runCtc(tensorOf(crop)) }),
+    ...(runCtcBatch && { runCtcBatch: (crops) => runCtcBatch(tensorOf(crops)) }),
+  };
+}
+
 export const modelOpener =
   (ort: OrtRuntime) =>
-  async (model: string | Uint8Array, options?: SessionOptions): Promise<ModelSession> => {
-    const session = await ort.InferenceSession.create(model, options);
-    const tensorOf = ({ data, dims }: FloatTensor) => new ort.Tensor('float32', data, dims);
-    const { handle, runCtc, runCtcBatch } = session;
-    return {
-      async run(inputs) {
-        const feeds: Record<string, Tensor> = {};
-        for (const name in inputs) feeds[name] = tensorOf(inputs[name]);
-        return (await session.run(feeds)) as unknown as Record<string, FloatTensor>;
-      },
-      release: () => session.release(),
-      ...(handle && { handle }),
-      ...(runCtc && { runCtc: (crop) => runCtc(tensorOf(crop)) }),
-      ...(runCtcBatch && { runCtcBatch: (crops) => runCtcBatch(tensorOf(crops)) }),
-    };
-  };
+  async (model: string | Uint8Array, options?: SessionOptions): Promise<ModelSession> =>
+    modelOf(ort, await ort.InferenceSession.create(model, options));

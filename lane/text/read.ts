@@ -98,7 +98,7 @@ export function ppRecBoxInput(rgb: Uint8Array, w: number, bx: PixelBox, pre2x: S
 export const textWidth = ({ x0, x1, y0, y1 }: PixelBox): number =>
   Math.max(8, Math.round((ROWS * (x1 - x0 + 1)) / (y1 - y0 + 1)));
 
-/** Writes a crop as the text model takes it; longer texts than it can hold are squeezed. */
+/** Writes a crop as the text model takes it; longer texts than it has `room` for are squeezed. */
 export function ppRecPreData(
   src: Uint8Array,
   sw: number,
