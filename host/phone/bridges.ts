@@ -4,7 +4,7 @@
  */
 import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
 import { pickFromAlbum } from './album-picker.ts';
-import { readChart, readLegend } from './chart-reader.ts';
+import { readChart, readChartHere, readLegend } from './chart-reader.ts';
 import { scanCode } from './code-scanner.ts';
 
 const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
@@ -33,6 +33,9 @@ for (const call of lateCalls()) callNow(...call);
 localStorage.removeItem(LATE_CALLS);
 
 const ask = (...call: Call) => JSON.parse(callNow(...call));
+
+/** Whether this phone reads charts itself. */
+const readsHere = (): boolean => ask('getReader').reader === 'phone';
 
 function answer(callback: NativeCallback, value: unknown): void {
   setTimeout(() => (window[callback] as ((value: unknown) => void) | undefined)?.(value), 30);
@@ -75,9 +78,12 @@ const bridges: NativeBridges = {
   RecognizePick: { pickImage: (callback) => void pickFromAlbum(phone).then((uri) => answer(callback, uri)) },
   RecognizeBridge: {
     isReady: () => true,
-    isOnDeviceReady: () => false,
-    uploadAndRecognizeOnDevice: (uri, progress, result) =>
-      void readChart(uri, (event) => answer(progress, event)).then((answered) => answer(result, answered)),
+    isOnDeviceReady: () => readsHere(),
+    uploadAndRecognizeOnDevice: (uri, progress, result) => {
+      const tell = (event: object) => answer(progress, event);
+      const reading = readsHere() ? readChartHere(phone, uri, tell) : readChart(uri, tell);
+      void reading.then((answered) => answer(result, answered));
+    },
     uploadAndRecognizeAdj: (uri, lattice, result) =>
       void readChart(uri, () => {}, lattice).then((answered) => answer(result, answered)),
     uploadAndRecognizeLegend: (uri, lattice, box, _keepForTraining, result) =>

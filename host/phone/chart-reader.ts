@@ -1,24 +1,48 @@
+import { readOnPhone } from './lane/read-on-phone.ts';
+
 let latest: AbortController | undefined;
+
+/** A phone reads one chart at a time: the next one ends the last. */
+function startRequest(): AbortSignal {
+  latest?.abort();
+  latest = new AbortController();
+  return latest.signal;
+}
+
+/** Reads a chart on the phone itself, or in the cloud when the phone can't. Never rejects. */
+export async function readChartHere(
+  phone: string,
+  uri: string,
+  onProgress: (event: object) => void,
+): Promise<object> {
+  const gone = startRequest();
+  try {
+    return await readOnPhone(phone, uri, onProgress, gone);
+  } catch (error) {
+    if (gone.aborted) return { ok: false, reason: '已开始识别另一张图纸' };
+    console.warn('[recognise]', error);
+    onProgress({ stage: 'fallback' });
+    return readChart(uri, onProgress);
+  }
+}
 
 /**
  * Sends a picture to the recognition engine, with the lattice that a person has fitted to it if there is one, and hears
- * how far it is. Never rejects: every request has one answer. A phone reads one chart at a time: the next ends the last.
+ * how far it is. Never rejects: every request has one answer.
  */
 export async function readChart(
   uri: string,
   onProgress: (event: object) => void,
   lattice?: string,
 ): Promise<object> {
-  latest?.abort();
-  const own = new AbortController();
-  latest = own;
+  const signal = startRequest();
   try {
     const picture = await readable(await (await fetch(uri)).blob());
     const given = lattice ? `&lattice=${encodeURIComponent(lattice)}` : '';
     const reply = await fetch(`/api/recognise?progress${given}`, {
       method: 'POST',
       body: picture,
-      signal: own.signal,
+      signal,
     });
     let answer: object | undefined;
     for await (const line of linesOf(reply)) {

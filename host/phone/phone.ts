@@ -24,6 +24,8 @@ interface PhoneSettings {
   albumPermission: boolean;
   /** What was copied last in another app. */
   clipboard: string;
+  /** Who reads charts: the phone itself, which asks the cloud when it can't, or the cloud alone. */
+  reader: 'phone' | 'cloud';
   version: { versionName: string; versionCode: number };
   update: {
     hasUpdate: boolean;
@@ -58,6 +60,7 @@ const OPERATIONS: Record<string, Operation> = {
   loadDrawing: ({ drawings }, path: string) => drawings.loadDrawing(path),
   deleteDrawing: ({ drawings }, path: string) => drawings.deleteDrawing(path),
   exportToGallery: ({ drawings }, path: string, name: string) => drawings.exportToGallery(path, name),
+  getReader: ({ settings }) => ({ reader: settings.reader }),
   getVersionInfo: ({ settings }) => settings.version,
   hasPermission: ({ settings }) => ({ granted: settings.albumPermission }),
   cacheImage: (_phone, uri: string) => ({ uri }),
@@ -125,6 +128,7 @@ export function createPhones(folder: string, pages: RequestListener) {
         failing: [],
         albumPermission: true,
         clipboard: SHARED_TEXT,
+        reader: 'cloud',
         version: { versionName: version, versionCode: 1 },
         update: { hasUpdate: false },
       },

@@ -8,18 +8,13 @@ import { MARD } from '../../lane/colour/mard.ts';
 import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
+import { type Review, reviewOf } from './review.ts';
 
 /** What the recognition function adds to the engine's answer. */
-interface Verdict {
+interface Verdict extends Review {
   /** Cells with something printed in them that no code was read from, by index. */
   unread: number[];
   unreadN: number;
-  /** Their share of all cells. */
-  unreadRatio: number;
-  /** Too many are missing to go on without a person's eye. */
-  readFailed: boolean;
-  /** Enough was read for a person to fill in the rest. */
-  canReviewPartial: boolean;
 }
 
 /** `reason` is shown to people where the page has no text of its own for it. */
@@ -40,8 +35,6 @@ const MIN_MARGIN = 0.5;
 const SURELY_EMPTY = 0.9;
 /** … unless its colour is this far from that of the others: then the print was too askew or blurred to be seen. */
 const OTHER_COLOUR = 80;
-const MAX_UNREAD = 0.02;
-const MAX_UNREAD_FOR_REVIEW = 0.25;
 /** A photograph of something else has cells that look like a code now and then, but hardly any. */
 const MIN_READ = 0.02;
 /** Holes, crosses and other marks can read as codes, but seldom as ones that beads have. */
@@ -67,16 +60,13 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   const isCode = codes.filter((code) => MARD.has(codeKey(code))).length >= MIN_KNOWN * read;
   if (!isCode || (read < MIN_READ * total && read <= unread.length)) return failure('没有找到印有色号的格子');
 
-  const unreadRatio = unread.length / total;
-  const readFailed = unreadRatio > MAX_UNREAD;
+  const { cols, rows } = answer;
   return {
     ...answer,
     grid,
     unread,
     unreadN: unread.length,
-    unreadRatio,
-    readFailed,
-    canReviewPartial: readFailed && unread.length <= MAX_UNREAD_FOR_REVIEW * (unread.length + read),
+    ...reviewOf({ cols, rows, filled: read, unreadN: unread.length }),
     ver: VERSION,
   };
 }

@@ -1,0 +1,40 @@
+import type { LaneFullResult } from '../../../lane/phone/result.ts';
+import { reviewOf } from '../../recognition/review.ts';
+import { runHiddenPage } from './hidden-page.ts';
+
+interface LaneResult {
+  ok: boolean;
+  message?: string;
+  prepare?: LaneFullResult;
+  rgba?: { w: number; sourceWidth: number; sourceHeight: number };
+}
+
+/** Reads a chart on the phone itself. Rejects when the phone had better ask the cloud. */
+export async function readOnPhone(
+  phone: string,
+  uri: string,
+  onProgress: (event: object) => void,
+  gone: AbortSignal,
+): Promise<object> {
+  const tell = (stage: string) => onProgress({ stage: `lane:${stage}` });
+  const { ok, message, prepare, rgba } = await runHiddenPage<LaneResult>(phone, { uri }, tell, gone);
+  if (!ok || !prepare || !rgba) throw new Error(message);
+  return { ...prepare, ...inPicture(prepare, rgba), ...reviewOf(prepare), ver: `lane-${prepare.laneVer}` };
+}
+
+/** The lattice in pixels of the picture that a person chose; the phone may have worked on a smaller one. */
+function inPicture(
+  { originX, originY, pitchX, pitchY }: LaneFullResult,
+  { w, sourceWidth, sourceHeight }: NonNullable<LaneResult['rgba']>,
+) {
+  const factor = sourceWidth / w;
+  return {
+    originX: originX * factor,
+    originY: originY * factor,
+    pitchX: pitchX * factor,
+    pitchY: pitchY * factor,
+    imageW: sourceWidth,
+    imageH: sourceHeight,
+    scale: 1,
+  };
+}
