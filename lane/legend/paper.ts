@@ -1,0 +1,115 @@
+import type { Rgb } from '../colour/lab.ts';
+import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelImage } from '../image/types.ts';
+
+/** Paper this bright needs nothing done. */
+const WHITE = 750;
+/** Darker ground is no paper, but an app's or a table. */
+const DARKEST = 300;
+/** How far paper may lie from what is taken for its colour, all channels added up. */
+const REACH = 75;
+const STEP = 6;
+
+/** One channel of the paper at a place: `[level, per pixel to the right, per pixel down]`. */
+type Slope = readonly [number, number, number];
+/** The paper's colour, which light from one side makes change over the page. */
+export type Paper = readonly [Slope, Slope, Slope];
+
+/** The paper around a grid; null where it is white all over, as in most screenshots, or where there is none. */
+export function measurePaper(image: PixelImage, grid: PixelBox): Paper | null {
+  const ground = commonestAround(image, grid);
+  if (!ground || (ground[0] + ground[1] + ground[2] >= WHITE && isEven(image, grid, ground))) return null;
+  let paper = ground.map((level) => [level, 0, 0]) as unknown as Paper;
+  for (let pass = 0; pass < 4; pass++) paper = fitPaper(image, grid, paper) ?? paper;
+  return paper;
+}
+
+/** Visits some pixels all over the picture, none of the grid. */
+export function forGround(
+  { w, h }: PixelImage,
+  grid: PixelBox,
+  visit: (x: number, y: number, at: number) => void,
+) {
+  for (let y = 0; y < h; y += STEP) {
+    const beside = y >= grid.y0 && y <= grid.y1;
+    for (let x = 0; x < w; x += STEP) {
+      if (beside && x >= grid.x0 && x <= grid.x1) x += Math.ceil((grid.x1 + 1 - x) / STEP) * STEP;
+      if (x < w) visit(x, y, (y * w + x) * 3);
+    }
+  }
+}
+
+/** The colour that most of the ground near the grid has. */
+function commonestAround(image: PixelImage, grid: PixelBox): Rgb | null {
+  const { rgb } = image;
+  const nearby = 0.25 * Math.max(grid.x1 - grid.x0, grid.y1 - grid.y0);
+  const bins = new Map<number, [number, number, number, number]>();
+  forGround(image, grid, (x, y, at) => {
+    const isNear =
+      x > grid.x0 - nearby && x < grid.x1 + nearby && y > grid.y0 - nearby && y < grid.y1 + nearby;
+    if (!isNear || rgb[at] + rgb[at + 1] + rgb[at + 2] < DARKEST) return;
+    const key = ((rgb[at] >> 4) << 8) | ((rgb[at + 1] >> 4) << 4) | (rgb[at + 2] >> 4);
+    const bin = bins.get(key) ?? [0, 0, 0, 0];
+    bins.set(key, bin);
+    bin[0]++;
+    for (let channel = 0; channel < 3; channel++) bin[channel + 1] += rgb[at + channel];
+  });
+  if (!bins.size) return null;
+  const [count, red, green, blue] = [...bins.values()].reduce((best, bin) => (bin[0] > best[0] ? bin : best));
+  return [red / count, green / count, blue / count];
+}
+
+/** Whether all paper has the same colour, as in a screenshot. */
+function isEven(image: PixelImage, grid: PixelBox, ground: Rgb): boolean {
+  const { rgb } = image;
+  let paper = 0;
+  let same = 0;
+  forGround(image, grid, (_x, _y, at) => {
+    const off = ground.reduce((sum, level, channel) => sum + Math.abs(rgb[at + channel] - level), 0);
+    if (off <= REACH) paper++;
+    if (off <= 12) same++;
+  });
+  return same >= 0.9 * paper;
+}
+
+/** Least squares over all ground that looks like the paper known so far; null where hardly any does. */
+function fitPaper(image: PixelImage, grid: PixelBox, known: Paper) {
+  const { rgb, w, h } = image;
+  // Sums of 1, x, y and their products, and of each channel with them; x and y count from the picture's middle.
+  const sums = new Float64Array(6);
+  const levels = [0, 1, 2].map(() => new Float64Array(3));
+  forGround(image, grid, (x, y, at) => {
+    const off = known.reduce(
+      (sum, [level, across, down], channel) =>
+        sum + Math.abs(rgb[at + channel] - level - across * x - down * y),
+      0,
+    );
+    if (off > REACH) return;
+    const place = [1, x - w / 2, y - h / 2] as const;
+    for (const [i, [a, b]] of PRODUCTS.entries()) sums[i] += place[a] * place[b];
+    for (const [channel, level] of levels.entries()) {
+      for (let i = 0; i < 3; i++) level[i] += place[i] * rgb[at + channel];
+    }
+  });
+  if (sums[0] < 100) return null;
+  const [n, sx, sy, xx, xy, yy] = sums;
+  const determinant = n * (xx * yy - xy * xy) - sx * (sx * yy - xy * sy) + sy * (sx * xy - xx * sy);
+  if (Math.abs(determinant) < 1e-6 * n * xx * yy) return null;
+  return levels.map(([l, lx, ly]): Slope => {
+    const level =
+      (l * (xx * yy - xy * xy) - sx * (lx * yy - xy * ly) + sy * (lx * xy - xx * ly)) / determinant;
+    const across =
+      (n * (lx * yy - ly * xy) - l * (sx * yy - xy * sy) + sy * (sx * ly - lx * sy)) / determinant;
+    const down = (n * (xx * ly - xy * lx) - sx * (sx * ly - lx * sy) + l * (sx * xy - xx * sy)) / determinant;
+    return [level - (across * w) / 2 - (down * h) / 2, across, down];
+  }) as unknown as Paper;
+}
+
+const PRODUCTS = [
+  [0, 0],
+  [0, 1],
+  [0, 2],
+  [1, 1],
+  [1, 2],
+  [2, 2],
+] as const;
