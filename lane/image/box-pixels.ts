@@ -20,3 +20,14 @@ export function commonestColour(rgb: Uint8Array, pixels: readonly number[]): Rgb
   const key = counts.indexOf(counts.reduce((most, count) => Math.max(most, count)));
   return [17 * (key >> 8), 17 * ((key >> 4) & 15), 17 * (key & 15)];
 }
+
+/** A part of a picture as a picture of its own. */
+export function cutOut({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): PixelImage {
+  const part = { w: x1 - x0 + 1, h: y1 - y0 + 1 };
+  const pixels = new Uint8Array(3 * part.w * part.h);
+  for (let y = 0; y < part.h; y++) {
+    const from = 3 * ((y0 + y) * w + x0);
+    pixels.set(rgb.subarray(from, from + 3 * part.w), 3 * y * part.w);
+  }
+  return { rgb: pixels, ...part };
+}

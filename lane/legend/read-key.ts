@@ -1,29 +1,41 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { PixelBox } from '../glyph/ink.ts';
+import { cutOut } from '../image/box-pixels.ts';
+import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
 import { composeEntries, type LegendEntry, type Wording } from './entries.ts';
 import { readLines } from './line-model.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
+import { sheetAround } from './sheet.ts';
+import { onWhitePaper } from './white-paper.ts';
 
 /** A page with more print than that beside its grid is no legend, but an article. */
 const MOST_LINES = 400;
+const LARGE = 2_200_000;
 
 /**
- * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out. The
- * page's paper is white (see `onWhitePaper`), `counts` says how often the grid shows each code, and `rows` where a
- * person framed the key.
+ * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
+ * `counts` says how often the grid shows each code, and `rows` where a person framed the key.
  */
 export async function readKey(
   model: ModelSession,
-  page: PixelImage,
-  loc: GridGeometry,
+  picture: PixelImage,
+  lattice: GridGeometry,
   counts: ReadonlyMap<string, number>,
   rows: { y0: number; y1: number } | null = null,
 ): Promise<LegendEntry[]> {
-  const grid = gridBox(page, loc);
-  const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 && y0 < rows.y1);
-  const blocks = findBlocks(page, grid).filter(isWanted);
+  const sheet = sheetAround(picture, gridBox(picture, lattice));
+  const loc = {
+    ...lattice,
+    originX: lattice.originX - sheet.x0,
+    originY: lattice.originY - sheet.y0,
+  };
+  const part = cutOut(picture, sheet);
+  const grid = gridBox(part, loc);
+  const page = onWhitePaper(part, grid);
+  const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 - sheet.y0 && y0 < rows.y1 - sheet.y0);
+  const blocks = blocksOf(page, grid).filter(isWanted);
   if (!blocks.length) return [];
   const lines = [
     ...blocks.flatMap((block) => linesOnBlock(page, block)),
@@ -33,6 +45,21 @@ export async function readKey(
   const read = await readLines(model, page, lines.map(withMargin));
   const wordings: Wording[] = lines.map((line, i) => ({ ...line, ...read[i] }));
   return composeEntries(wordings, blocks, counts);
+}
+
+/** Large pictures show blocks well enough, and with less noise, at half their size. */
+function blocksOf(page: PixelImage, grid: PixelBox): Block[] {
+  if (page.w * page.h < LARGE) return findBlocks(page, grid);
+  const half = downscaleRGBArea(page, Math.max(page.w, page.h) / 2);
+  const [across, down] = [page.w / half.w, page.h / half.h];
+  const moved = (box: PixelBox, x: number, y: number) => ({
+    x0: Math.round(box.x0 * x),
+    x1: Math.round((box.x1 + 1) * x) - 1,
+    y0: Math.round(box.y0 * y),
+    y1: Math.round((box.y1 + 1) * y) - 1,
+  });
+  const found = findBlocks(half, moved(grid, 1 / across, 1 / down));
+  return found.map((block) => ({ ...block, ...moved(block, across, down) }));
 }
 
 /** The lattice's pixels, outer lines included. */

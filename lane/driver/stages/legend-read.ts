@@ -27,10 +27,10 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
     codes.length > 0 && (framed || explained(codes, counts) >= EXPLAINS);
 
   const loc = { ...grid.loc, rows: grid.rows };
-  const page = onWhitePaper(picture, gridBox(picture, loc));
-  const entries = sessions.legendLine ? await readKey(sessions.legendLine, page, loc, counts, framed) : [];
+  const entries = sessions.legendLine ? await readKey(sessions.legendLine, picture, loc, counts, framed) : [];
   if (isKey(entries.map(({ code }) => code))) adoptEntries(run, entries, counts);
   else {
+    const page = onWhitePaper(picture, gridBox(picture, loc));
     const scan = await scanForKey(ctx, sessions, page, grid, framed);
     if (scan && isKey(Object.keys(scan.legend ?? {}))) adoptScan(run, scan, counts);
   }
