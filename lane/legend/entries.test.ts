@@ -24,6 +24,7 @@ const blocks = [0, 1, 2].map((i) => ({
 const line = (text: string, x0: number, y0: number, on: Wording['on'] = null): Wording => ({
   text,
   sure: 1,
+  chanceOf: (other) => Number(other === text),
   on,
   x0,
   x1: x0 + 25,

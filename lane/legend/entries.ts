@@ -22,9 +22,12 @@ export interface LegendEntry {
   /** How surely code and quantity were read, 0 to 1. */
   codeSure: number;
   quantitySure: number;
+  /** The code's line of print, and the quantity's, which may be the same one. */
+  line: Wording;
+  quantityLine: Wording | null;
 }
 
-interface Words {
+export interface Words {
   code: string | null;
   quantity: number | null;
 }
@@ -40,7 +43,6 @@ export function wordsOf(text: string): Words {
 }
 
 interface Draft extends LegendEntry {
-  line: Wording;
   block: Block | null;
 }
 
@@ -72,13 +74,51 @@ export function composeEntries(
         codeSure,
         quantitySure,
         line,
+        quantityLine: quantity === null ? null : line,
         block,
       });
     } else if (quantity !== null) quantities.push(line);
   }
+  settleCodes(drafts, counts);
   const entries = inLine(drafts, counts);
   assignQuantities(entries, quantities);
-  return oncePerCode(entries, counts).map(({ line, block, ...entry }) => entry);
+  for (const entry of entries) settleQuantity(entry, counts.get(entry.code));
+  return oncePerCode(entries, counts).map(({ block, ...entry }) => entry);
+}
+
+/** A reading that the grid bears out counts when it is so likely; of all others each is rare. */
+const POSSIBLE = 0.05;
+
+/** Gives codes that the grid doesn't have, or that a surer line has, to one of the grid's that the line may say as well. */
+function settleCodes(drafts: readonly Draft[], counts: ReadonlyMap<string, number>): void {
+  const taken = new Map<string, Draft>();
+  for (const draft of drafts) {
+    const other = taken.get(draft.code);
+    if (counts.has(draft.code) && (!other || draft.codeSure > other.codeSure)) taken.set(draft.code, draft);
+  }
+  for (const draft of drafts) {
+    if (taken.get(draft.code) === draft) continue;
+    let best = { code: '', chance: POSSIBLE };
+    for (const code of counts.keys()) {
+      if (taken.has(code)) continue;
+      const printed = code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code];
+      for (const form of printed) {
+        const chance = draft.line.chanceOf(draft.line.text.replace(/^[A-Z]\d+/, form));
+        if (chance > best.chance) best = { code, chance };
+      }
+    }
+    if (!best.code) continue;
+    draft.code = best.code;
+    taken.set(best.code, draft);
+  }
+}
+
+/** Takes the grid's count for a quantity whose print may as well say that. */
+function settleQuantity(entry: Draft, count: number | undefined): void {
+  const { quantity, quantityLine } = entry;
+  if (!quantityLine || count === undefined || quantity === count) return;
+  const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
+  if (quantityLine.chanceOf(text) >= POSSIBLE) entry.quantity = count;
 }
 
 const middle = (from: number, to: number) => (from + to) / 2;
@@ -168,6 +208,7 @@ function assignQuantities(entries: readonly Draft[], quantities: readonly Wordin
   for (const [entry, quantity] of best) {
     entry.quantity = wordsOf(quantity.text).quantity;
     entry.quantitySure = quantity.sure;
+    entry.quantityLine = quantity;
   }
 }
 

@@ -15,6 +15,8 @@ export interface ReadLine {
   text: string;
   /** The probability that the line says just this, 0 to 1. */
   sure: number;
+  /** The probability that it says another text. */
+  chanceOf(text: string): number;
 }
 
 /** Reads lines of print, one per box. */
@@ -58,7 +60,16 @@ function spell(scores: Float32Array, first: number, steps: number): ReadLine {
     for (let i = at; i < at + classes; i++) shares[i] /= sum;
   }
   const text = characters.map((character) => CHARACTERS[character]).join('');
-  return { text: text.trim(), sure: probabilityOf(characters, shares, steps) };
+  return {
+    text: text.trim(),
+    sure: probabilityOf(characters, shares, steps),
+    chanceOf: (other) =>
+      probabilityOf(
+        [...other].map((character) => CHARACTERS.indexOf(character)),
+        shares,
+        steps,
+      ),
+  };
 }
 
 /**

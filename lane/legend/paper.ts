@@ -113,3 +113,16 @@ const PRODUCTS = [
   [1, 2],
   [2, 2],
 ] as const;
+
+/** How much neighbouring pixels of white paper differ where they differ much: next to nothing on screenshots. */
+export function grainOf(page: PixelImage, grid: PixelBox): number {
+  const { rgb, w } = page;
+  const steps: number[] = [];
+  forGround(page, grid, (x, _, at) => {
+    if (x + 1 >= w) return;
+    const here = rgb[at] + rgb[at + 1] + rgb[at + 2];
+    const next = rgb[at + 3] + rgb[at + 4] + rgb[at + 5];
+    if (Math.min(here, next) > 660) steps.push(Math.abs(here - next));
+  });
+  return steps.sort((a, b) => a - b)[Math.floor(0.9 * steps.length)] ?? 0;
+}

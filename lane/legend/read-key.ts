@@ -4,15 +4,18 @@ import { cutOut } from '../image/box-pixels.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
-import { composeEntries, type LegendEntry, type Wording } from './entries.ts';
+import { composeEntries, type LegendEntry, type Wording, type Words, wordsOf } from './entries.ts';
 import { readLines } from './line-model.ts';
+import { missedCodes, missedQuantities } from './missed-print.ts';
+import { grainOf } from './paper.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
 import { sheetAround } from './sheet.ts';
 import { onWhitePaper } from './white-paper.ts';
 
 /** A page with more print than that beside its grid is no legend, but an article. */
 const MOST_LINES = 400;
-const LARGE = 2_200_000;
+const LARGE = 1_500_000;
+const GRAINY = 5;
 
 /**
  * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
@@ -42,23 +45,49 @@ export async function readKey(
     ...linesOnPaper(page, grid, blocks).filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks)),
   ];
   if (lines.length > MOST_LINES) return [];
-  const read = await readLines(model, page, lines.map(withMargin));
-  const wordings: Wording[] = lines.map((line, i) => ({ ...line, ...read[i] }));
-  return composeEntries(wordings, blocks, counts);
+  const wordings = await read(model, page, lines);
+  const entries = composeEntries(wordings, blocks, counts);
+  const codes = await readMissed(model, page, missedCodes(page, entries, grid), ({ code }) => code);
+  const isNew = ({ text }: Wording) => !entries.some(({ code }) => code === wordsOf(text).code);
+  wordings.push(...codes.filter(isNew));
+  const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
+  const quantities = await readMissed(model, page, missedQuantities(more), ({ quantity }) => quantity);
+  return quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
 }
 
-/** Large pictures show blocks well enough, and with less noise, at half their size. */
+async function read(
+  model: ModelSession,
+  page: PixelImage,
+  lines: readonly PrintedLine[],
+): Promise<Wording[]> {
+  const found = await readLines(model, page, lines.map(withMargin));
+  return lines.map((line, i) => ({ ...line, ...found[i] }));
+}
+
+/** Reads places where print must stand though none was seen; there may be none after all. */
+async function readMissed(
+  model: ModelSession,
+  page: PixelImage,
+  places: readonly PrintedLine[],
+  partOf: (words: Words) => unknown,
+): Promise<Wording[]> {
+  const found = places.length ? await read(model, page, places) : [];
+  return found.filter(({ text, sure }) => sure >= 0.5 && partOf(wordsOf(text)) !== null);
+}
+
+/** A grainy photograph shows its blocks' plain colours only when it is made smaller; it is large enough for that. */
 function blocksOf(page: PixelImage, grid: PixelBox): Block[] {
-  if (page.w * page.h < LARGE) return findBlocks(page, grid);
-  const half = downscaleRGBArea(page, Math.max(page.w, page.h) / 2);
-  const [across, down] = [page.w / half.w, page.h / half.h];
+  const grain = grainOf(page, grid);
+  if (grain < GRAINY || page.w * page.h < LARGE) return findBlocks(page, grid);
+  const small = downscaleRGBArea(page, Math.max(page.w, page.h) / 2);
+  const [across, down] = [page.w / small.w, page.h / small.h];
   const moved = (box: PixelBox, x: number, y: number) => ({
     x0: Math.round(box.x0 * x),
     x1: Math.round((box.x1 + 1) * x) - 1,
     y0: Math.round(box.y0 * y),
     y1: Math.round((box.y1 + 1) * y) - 1,
   });
-  const found = findBlocks(half, moved(grid, 1 / across, 1 / down));
+  const found = findBlocks(small, moved(grid, 1 / across, 1 / down));
   return found.map((block) => ({ ...block, ...moved(block, across, down) }));
 }
 

@@ -1,0 +1,121 @@
+import { colourDistance, type Rgb } from '../colour/lab.ts';
+import { boxSize, type PixelBox } from '../glyph/ink.ts';
+import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
+import type { PixelImage } from '../image/types.ts';
+import { upperMedian } from '../math/numeric.ts';
+import type { Block } from './blocks.ts';
+import type { LegendEntry } from './entries.ts';
+import type { PrintedLine } from './print.ts';
+
+/** More places than that aren't a legend's gaps. */
+const MOST = 120;
+
+/** Where lines of print are fixed: at their left end, in their middle or at their right end. */
+const ANCHORS = [({ x0 }: PixelBox) => x0, ({ x0, x1 }: PixelBox) => (x0 + x1) / 2, ({ x1 }: PixelBox) => x1];
+type Anchor = (typeof ANCHORS)[number];
+
+const middle = ({ y0, y1 }: PixelBox): number => (y0 + y1) / 2;
+const height = (box: PixelBox): number => boxSize(box).h;
+
+/** The box of a line as large as `like` whose anchor stands at `x`. */
+function boxAt(anchor: Anchor, x: number, y: number, like: { w: number; h: number }): PixelBox {
+  const box = { x0: 0, x1: like.w - 1, y0: 0, y1: like.h - 1 };
+  const [right, down] = [Math.round(x - anchor(box)), Math.round(y - middle(box))];
+  return { x0: box.x0 + right, x1: box.x1 + right, y0: box.y0 + down, y1: box.y1 + down };
+}
+
+/** As wide as the widest of some lines, and as high as they usually are. */
+const sizeOf = (lines: readonly PixelBox[]) => ({
+  w: Math.max(...lines.map((line) => boxSize(line).w)),
+  h: upperMedian(lines.map(height)),
+});
+
+/** Sorted places that are the same but for a little, as one each. */
+function distinct(places: readonly number[], apart: number): number[] {
+  const found: { sum: number; n: number }[] = [];
+  for (const place of [...places].sort((a, b) => a - b)) {
+    const last = found.at(-1);
+    if (last && place - last.sum / last.n < apart) {
+      last.sum += place;
+      last.n++;
+    } else found.push({ sum: place, n: 1 });
+  }
+  return found.map(({ sum, n }) => sum / n);
+}
+
+/** The places, and one more at each end as far off as the others are from each other. */
+function continued(places: readonly number[]): number[] {
+  const step = upperMedian(places.slice(1).map((place, i) => place - places[i]));
+  return step ? [places[0] - step, ...places, places[places.length - 1] + step] : [...places];
+}
+
+const overlaps = (a: PixelBox, b: PixelBox): boolean =>
+  a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
+
+/** Legends stand in rows and columns: where both meet and no code was found, one must be looked for. */
+export function missedCodes(
+  page: PixelImage,
+  entries: readonly LegendEntry[],
+  grid: PixelBox,
+): PrintedLine[] {
+  if (entries.length < 2) return [];
+  const lines = entries.map(({ line }) => line);
+  const size = sizeOf(lines);
+  const rows = continued(distinct(lines.map(middle), 0.7 * size.h));
+  const [anchor, columns] = ANCHORS.map((at) => [at, distinct(lines.map(at), 0.7 * size.h)] as const).reduce(
+    (best, other) => (other[1].length < best[1].length ? other : best),
+  );
+  const isFree = (box: PixelBox) =>
+    box.x0 >= 0 &&
+    box.y0 >= 0 &&
+    box.x1 < page.w &&
+    box.y1 < page.h &&
+    !overlaps(box, grid) &&
+    !lines.some((line) => overlaps(box, line));
+  const boxes = rows.flatMap((y) => continued(columns).map((x) => boxAt(anchor, x, y, size))).filter(isFree);
+  return boxes.length > MOST ? [] : boxes.map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
+}
+
+/** Codes whose quantity wasn't found have it where the others have theirs. */
+export function missedQuantities(entries: readonly LegendEntry[]): PrintedLine[] {
+  const whole = entries.flatMap(({ line, quantityLine }) =>
+    quantityLine && quantityLine !== line ? [{ line, quantityLine }] : [],
+  );
+  const open = entries.filter(({ quantityLine }) => !quantityLine);
+  if (!open.length || whole.length < 2) return [];
+  const size = sizeOf(whole.map(({ quantityLine }) => quantityLine));
+  const down = upperMedian(whole.map(({ line, quantityLine }) => middle(quantityLine) - middle(line)));
+  const ways = ANCHORS.flatMap((from) =>
+    ANCHORS.map((to) => {
+      const steps = whole.map(({ line, quantityLine }) => to(quantityLine) - from(line));
+      const across = upperMedian(steps);
+      return { from, to, across, stray: upperMedian(steps.map((step) => Math.abs(step - across))) };
+    }),
+  );
+  const { from, to, across } = ways.reduce((best, way) => (way.stray < best.stray ? way : best));
+  const onBlock = whole.filter(({ quantityLine }) => quantityLine.on).length > 0.5 * whole.length;
+  return open.map(({ line }) => ({
+    ...boxAt(to, from(line) + across, middle(line) + down, size),
+    on: onBlock ? line.on : null,
+  }));
+}
+
+/** The block that a code's place lies on, as large as the others'; null where it is paper. */
+function blockUnder(page: PixelImage, place: PixelBox, entries: readonly LegendEntry[]): Block | null {
+  const blocks = entries.flatMap(({ line }) => (line.on ? [{ line, block: line.on }] : []));
+  if (blocks.length < 0.5 * entries.length) return null;
+  const colour: Rgb = commonestColour(page.rgb, pixelsIn(page, place));
+  if (colourDistance(colour, [255, 255, 255]) < 20) return null;
+  const edge = (of: 'x0' | 'x1' | 'y0' | 'y1') =>
+    upperMedian(
+      blocks.map(({ line, block }) => block[of] - (of[0] === 'x' ? (line.x0 + line.x1) / 2 : middle(line))),
+    );
+  const [x, y] = [(place.x0 + place.x1) / 2, middle(place)];
+  return {
+    x0: Math.round(x + edge('x0')),
+    x1: Math.round(x + edge('x1')),
+    y0: Math.round(y + edge('y0')),
+    y1: Math.round(y + edge('y1')),
+    colour,
+  };
+}
