@@ -19,6 +19,10 @@ export function decodePNG(ctx: EngineContext, file: Uint8Array): PixelImage {
   return decoders(ctx).png(file, ctx.setting('JPEG_MAX_MEM_MB') * MEGABYTE);
 }
 
+/** A file's picture in its own size. */
+export const decodeFile = (ctx: EngineContext, file: Uint8Array): PixelImage =>
+  isJpeg(file) ? decodeJPEG(ctx, file) : decodePNG(ctx, file);
+
 /** Stays what it was when the engine read its first picture, so that all pixels of its answers compare. */
 const longestEdge = ({ setting }: EngineContext): number => setting('MAX_LONG_EDGE');
 
@@ -28,7 +32,7 @@ export async function decodeImage(ctx: EngineContext, file: Uint8Array): Promise
   const byLibvips = ctx.setting('USE_SHARP') && (await decoders(ctx).libvips(file, maxEdge));
   if (byLibvips) return byLibvips;
 
-  const image = isJpeg(file) ? decodeJPEG(ctx, file) : decodePNG(ctx, file);
+  const image = decodeFile(ctx, file);
   const longEdge = Math.max(image.w, image.h);
   if (!(longEdge > maxEdge)) return { ...image, scale: 1 };
   return { ...downscaleAuto(image, maxEdge, ctx.setting('DOWNSCALE_AREA')), scale: maxEdge / longEdge };

@@ -5,7 +5,7 @@ import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
 import { composeEntries, type LegendEntry, type Wording, type Words, wordsOf } from './entries.ts';
-import { readLines } from './line-model.ts';
+import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
 import { grainOf } from './paper.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
@@ -102,12 +102,6 @@ export function gridBox(
     x1: Math.min(w - 1, Math.round(originX + cols * pitchX + 2)),
     y1: Math.min(h - 1, Math.round(originY + rows * pitchY + 2)),
   };
-}
-
-/** The model knows lines with a little air around them. */
-function withMargin({ x0, x1, y0, y1 }: PixelBox): PixelBox {
-  const margin = Math.max(1, Math.round(0.15 * (y1 - y0 + 1)));
-  return { x0: x0 - 2 * margin, x1: x1 + 2 * margin, y0: y0 - margin, y1: y1 + margin };
 }
 
 /** Print close to the grid numbers its rows and columns, unless a block stands beside or above it. */

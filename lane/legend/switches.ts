@@ -63,6 +63,10 @@ export const LEGEND_SWITCHES = {
 
   // Colour lists and rows of colour bars
   LEG_STRIP_NATIVE: presence,
+  LEG_SN_GLYPH: number(20),
+  LEG_SN_OLDC: number(0.95),
+  LEG_SN_MARGIN: number(0.02),
+  LEG_SNATIVE_MAXEDGE: number(8000),
   LEG_BARROW: experiment,
   LEG_BARROW_FG: number(0),
   LEG_BARCOV: number(0),
@@ -71,6 +75,17 @@ export const LEGEND_SWITCHES = {
   LEG_BARPOOL: experiment,
   LEG_BARSPLIT: experiment,
   LEG_BARPOOL_MAX: number(36),
+
+  // Which code a colour bar has
+  BAR_COL_CAP: number(40),
+  LEG_BAR_GVETO: experiment,
+  LEG_BAR_GV_SCORE: number(20),
+  LEG_BAR_GV_MARG: number(10),
+  LEG_BAR_HUE: presence,
+  LEG_BARHUE_T: number(40),
+  LEG_FAMKEEP: experiment,
+  LEG_FAMKEEP_M: number(2.5),
+  LEG_PHBAND_T: number(25),
 
   // Reading codes and quantities
   NQ_PAREN_OFF: presence,

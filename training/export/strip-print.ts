@@ -1,8 +1,8 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { testContext } from '../../lane/core/testing.ts';
 import type { CellPatch } from '../../lane/image/types.ts';
-import type { StripItem } from '../../lane/legend/strip/item.ts';
-import { cutStrip } from '../../lane/legend/strip/read-strip.ts';
+import { cutStrip } from '../../lane/legend/strip/cut-strip.ts';
+import type { PrintParts } from '../../lane/legend/strip/item.ts';
 import { drawColourList } from '../charts/colour-list.ts';
 import type { Face } from '../charts/fonts.ts';
 import type { Random } from '../charts/random.ts';
@@ -21,9 +21,9 @@ export function* stripPrint(random: Random, faces: readonly Face[]): Generator<[
   const bottoms = truth.legend.map(({ box }) => box.y + box.h);
   const top = hasGrid ? Math.max(0, Math.round(Math.min(...tops) - 12)) : 0;
   const bottom = hasGrid ? Math.min(picture.h - 1, Math.round(Math.max(...bottoms) + 12)) : picture.h - 1;
-  for (const item of cutStrip(ctx, picture, top, bottom, hasGrid).items) {
-    const entry = truth.legend.find(({ box }) => isIn(item, box));
-    if (entry) yield* cellsOf(item, entry, truth.padded);
+  for (const { parts } of cutStrip(ctx, picture, top, bottom, hasGrid).items) {
+    const entry = truth.legend.find(({ box }) => parts && isIn(parts, box));
+    if (parts && entry) yield* cellsOf(parts, entry, truth.padded);
   }
 }
 
@@ -32,13 +32,13 @@ function sentList(random: Random, faces: readonly Face[]): Chart {
   return random.chance(0.3) ? list : passAround(random, list, random.size(0.7, 1.4));
 }
 
-function isIn({ glyph }: StripItem, { x, y, w, h }: LegendEntry['box']): boolean {
+function isIn({ glyph }: PrintParts, { x, y, w, h }: LegendEntry['box']): boolean {
   const [centreX, centreY] = [(glyph.x0 + glyph.x1) / 2, (glyph.y0 + glyph.y1) / 2];
   return centreX > x && centreX < x + w && centreY > y && centreY < y + h;
 }
 
 function* cellsOf(
-  { code, faintCode, glyph, digits }: StripItem,
+  { code, faintCode, glyph, digits }: PrintParts,
   entry: LegendEntry,
   padded: boolean,
 ): Generator<[CellPatch, CellLabel]> {

@@ -11,23 +11,25 @@ import {
   type StripImage,
 } from './strip-image.ts';
 
+const LOWEST_ROW = 12;
 /** Higher bands hold several rows of badges. */
 const HIGHEST_ROW = 130;
 
 /** The coloured badges of a list, row by row. `shares` says how much of each row of pixels is coloured. */
 export const findBadges = (image: StripImage, shares: Float64Array): PixelBox[] =>
-  badgeRows(shares).flatMap((row) => (runLength(row) < 12 ? [] : badgesOfRow(image, row)));
+  badgeRows(shares).flatMap((row) => badgesOfRow(image, row));
 
 function badgeRows(shares: Float64Array): Run[] {
-  const bands = runsAbove(shares, 0.12);
+  // Lower ones are outlines.
+  const bands = runsAbove(shares, 0.12).filter((band) => runLength(band) >= LOWEST_ROW);
   const last = bands.at(-1);
   if (!last) return [];
   // The last row may hold a single badge, too little to show among full rows.
-  const lone = runsAbove(shares, 0.05, last.to + 1).filter((run) => runLength(run) >= 10);
+  const lone = runsAbove(shares, 0.05, last.to + 1).filter((run) => runLength(run) >= LOWEST_ROW);
   return [...bands, ...lone].flatMap((band) => {
     if (runLength(band) <= HIGHEST_ROW) return [band];
     const rows = runsAbove(shares.subarray(band.from, band.to + 1), 0.3)
-      .filter((run) => runLength(run) >= 10)
+      .filter((run) => runLength(run) >= LOWEST_ROW)
       .map(({ from, to }) => ({ from: band.from + from, to: band.from + to }));
     return rows.length ? rows : [band];
   });

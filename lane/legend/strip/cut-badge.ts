@@ -1,16 +1,18 @@
 import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
+import { bodyColour } from '../chips/body.ts';
 import {
   fitsCode,
   glyphCell,
   isAtLeast,
+  joinWords,
   levelsIn,
   moved,
+  type PrintParts,
   partAtBracket,
   type StripItem,
   unite,
   withoutBrackets,
-  wordsOf,
 } from './item.ts';
 import type { StripImage } from './strip-image.ts';
 
@@ -19,7 +21,7 @@ const RIM = 5;
 const WORD_GAP = 3;
 const MOST_DIGITS = 4;
 
-/** Cuts the code and the digits of its quantity out of a badge; null when there is no code in it. */
+/** Cuts out what is printed on a badge; null when that is nothing. */
 export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
   const inner = { x0: box.x0 + RIM, x1: box.x1 - RIM, y0: box.y0 + RIM, y1: box.y1 - RIM };
   if (inner.x1 - inner.x0 < 20 || inner.y1 - inner.y0 < 8) return null;
@@ -28,24 +30,33 @@ export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
     .filter(isAtLeast(1, 4, 6))
     .filter((piece) => !isRing(mask, piece));
   if (!pieces.length) return null;
+  const parts = partsOf(mask, pieces);
+  const glyph = parts && moved(parts.glyph, inner.x0, inner.y0);
+  return {
+    box,
+    print: moved(unite(pieces), inner.x0, inner.y0),
+    parts: parts && glyph && { ...parts, glyph },
+    colour: bodyColour(image, box),
+    row: 0,
+  };
+}
+
+function partsOf(mask: InkMask, pieces: readonly InkComponent[]): PrintParts | null {
   const { code, quantity } = partAtBracket(pieces) ?? partWords(pieces);
   const glyph = unite(code);
   if (!fitsCode(glyph, 5)) return null;
   const digits = quantity.filter(isAtLeast(2, 5, 6));
   return {
-    box,
-    glyph: moved(glyph, inner.x0, inner.y0),
+    glyph,
     code: glyphCell(mask, glyph),
     faintCode: null,
     faintParts: 0,
     digits: digits.length > MOST_DIGITS ? [] : digits.map((digit) => glyphCell(mask, digit)),
-    colour: null,
-    row: 0,
   };
 }
 
 function partWords(pieces: readonly InkComponent[]) {
-  const [code, quantity = []] = wordsOf(pieces, WORD_GAP);
+  const [code, quantity = []] = joinWords(pieces, WORD_GAP);
   return { code, quantity: withoutBrackets(quantity) };
 }
 

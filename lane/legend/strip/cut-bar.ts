@@ -2,7 +2,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cutDigits } from '../../glyph/cut-digits.ts';
 import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
-import { minorityInk } from '../../glyph/minority-ink.ts';
+import { type LevelSides, minorityInk } from '../../glyph/minority-ink.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import {
@@ -10,12 +10,13 @@ import {
   fromLeft,
   glyphCell,
   isAtLeast,
+  joinWords,
   levelsIn,
   moved,
+  type PrintParts,
   type StripItem,
   unite,
   withoutBrackets,
-  wordsOf,
 } from './item.ts';
 import type { StripImage } from './strip-image.ts';
 
@@ -23,28 +24,39 @@ const MOST_DIGITS = 4;
 /** Rules and edges between bars are no wider. */
 const RULE = 5;
 
-/** Cuts the code and the digits of its quantity out of a bar; null when there is no code on it. */
+/** Cuts out what is printed on a bar; null when that is nothing, or no print. */
 export function cutBar(ctx: EngineContext, image: StripImage, box: PixelBox, row: number): StripItem | null {
   const levels = levelsIn(image, box);
   const mask = minorityInk(levels, boxSize(box).w);
-  if (mask.share < 0.02 || mask.share > 0.45) return null;
-  const pieces = piecesOf(mask);
-  const print =
-    partPrint(mask, pieces, 2) ?? (ctx.setting('LEG_BARWT') && mask.isLight ? retry(mask, pieces) : null);
-  if (!print) return null;
-  const { code } = print;
-  const glyph = unite(code);
-  const isLone = code.length === 1 && !mask.isLight;
-  const faint = isLone && !ctx.setting('NO_FAINT') ? faintPrint(levels, mask, glyph) : null;
+  const pieces = mask.share < 0.02 || mask.share > 0.45 ? [] : piecesOf(mask);
+  if (!pieces.length) return null;
+  const words =
+    partWords(mask, pieces, 2) ?? (ctx.setting('LEG_BARWT') && mask.isLight ? retry(mask, pieces) : null);
+  const parts = words && partsOf(ctx, levels, mask, words);
   return {
     box,
-    glyph: moved(glyph, box.x0, box.y0),
+    print: moved(unite(pieces), box.x0, box.y0),
+    parts: parts && { ...parts, glyph: moved(parts.glyph, box.x0, box.y0) },
+    colour: groundColour(image, box, mask),
+    row,
+  };
+}
+
+function partsOf(
+  ctx: EngineContext,
+  levels: Float32Array,
+  mask: InkMask & LevelSides,
+  words: Words,
+): PrintParts {
+  const glyph = unite(words.code);
+  const isLone = words.code.length === 1 && !mask.isLight;
+  const faint = isLone && !ctx.setting('NO_FAINT') ? faintPrint(levels, mask, glyph) : null;
+  return {
+    glyph,
     code: glyphCell(mask, glyph),
     faintCode: faint?.code ?? null,
     faintParts: faint?.parts ?? 0,
-    digits: digitsIn(mask, print).map((digit) => glyphCell(mask, digit)),
-    colour: groundColour(image, box, mask),
-    row,
+    digits: digitsIn(mask, words).map((digit) => glyphCell(mask, digit)),
   };
 }
 
@@ -57,7 +69,7 @@ const piecesOf = ({ ink, w, h }: InkMask): InkComponent[] =>
       return !(isUpright && (piece.x0 <= 2 || piece.x1 >= w - 3));
     });
 
-interface Print {
+interface Words {
   code: InkComponent[];
   /** What stands right of the code. */
   rest: InkComponent[];
@@ -66,18 +78,18 @@ interface Print {
 }
 
 /** Parts a bar's print into its code, the first word, and the rest. */
-function partPrint({ h }: InkMask, pieces: readonly InkComponent[], gap: number): Print | null {
+function partWords({ h }: InkMask, pieces: readonly InkComponent[], gap: number): Words | null {
   const isRule = (piece: InkComponent) => boxSize(piece).h >= h - 2 && boxSize(piece).w <= RULE;
   const words: InkComponent[][] = [];
   let stretch: InkComponent[] = [];
   for (const piece of fromLeft(pieces)) {
     if (!isRule(piece)) stretch.push(piece);
     else {
-      words.push(...wordsOf(stretch, gap));
+      words.push(...joinWords(stretch, gap));
       stretch = [];
     }
   }
-  words.push(...wordsOf(stretch, gap));
+  words.push(...joinWords(stretch, gap));
   const [first, ...others] = words;
   if (!first) return null;
   // Tight print runs on into the quantity.
@@ -89,12 +101,12 @@ function partPrint({ h }: InkMask, pieces: readonly InkComponent[], gap: number)
 }
 
 /** White print is often framed and speckled, and set wider. */
-function retry(mask: InkMask, pieces: readonly InkComponent[]): Print | null {
+function retry(mask: InkMask, pieces: readonly InkComponent[]): Words | null {
   const print = pieces.filter((piece) => {
     const { w, h } = boxSize(piece);
     return !(w >= 0.6 * mask.w && h <= 6) && piece.pts.length >= 8;
   });
-  return partPrint(mask, print, 4);
+  return partWords(mask, print, 4);
 }
 
 /**
@@ -133,7 +145,7 @@ function faintPrint(
 }
 
 /** The digits among the print right of a code; none when there are more than quantities have. */
-function digitsIn(mask: InkMask, { code, rest, rules }: Print): PixelBox[] {
+function digitsIn(mask: InkMask, { code, rest, rules }: Words): PixelBox[] {
   const right = unite(code).x1;
   const marks = withoutBrackets(
     fromLeft(rest.filter(isAtLeast(1, 3, 3))),

@@ -9,7 +9,19 @@ import type { StripImage } from './strip-image.ts';
 export interface StripItem {
   /** The badge or bar. */
   box: PixelBox;
-  /** The printed code. */
+  /** All that is printed on it. */
+  print: PixelBox;
+  /** Its parts; null where they run into each other. */
+  parts: PrintParts | null;
+  /** Its colour beside the print. */
+  colour: Rgb;
+  /** The row of bars that it stands in. */
+  row: number;
+}
+
+/** Code and quantity, cut out piece by piece. */
+export interface PrintParts {
+  /** Where the code stands. */
   glyph: PixelBox;
   code: CellPatch;
   /** The code with print too faint to count as ink at first; null where there is none. */
@@ -17,10 +29,6 @@ export interface StripItem {
   /** How many pieces of such print stand right of the code. */
   faintParts: number;
   digits: CellPatch[];
-  /** The mean colour beside the print; only bars have one. */
-  colour: Rgb | null;
-  /** The row of bars that it stands in. */
-  row: number;
 }
 
 /** The largest print that can be a code. */
@@ -60,8 +68,8 @@ export function levelsIn({ brightness, w }: StripImage, { x0, x1, y0, y1 }: Pixe
   return levels;
 }
 
-/** Words of a line: print whose pieces stand at most `gap` columns apart. */
-export function wordsOf<Piece extends PixelBox>(pieces: readonly Piece[], gap: number): Piece[][] {
+/** Print whose pieces stand at most `gap` columns apart, word by word. */
+export function joinWords<Piece extends PixelBox>(pieces: readonly Piece[], gap: number): Piece[][] {
   const words: Piece[][] = [];
   for (const piece of fromLeft(pieces)) {
     const word = words.at(-1);

@@ -1,0 +1,51 @@
+import type { EngineContext } from '../../core/context.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { findBadges } from './badges.ts';
+import { findBars } from './bars.ts';
+import { cutBadge } from './cut-badge.ts';
+import { cutBar } from './cut-bar.ts';
+import { moved, type StripItem } from './item.ts';
+import { rowShares, stripImage } from './strip-image.ts';
+import { withWhiteBadges } from './white-badges.ts';
+
+/** Fewer colours are no list. */
+export const FEWEST = 3;
+
+/** The colours of a strip with their print cut out, in pixels of the picture. Only beside a grid there are bars. */
+export function cutStrip(
+  ctx: EngineContext,
+  image: PixelImage,
+  y0: number,
+  y1: number,
+  hasGrid: boolean,
+): { items: StripItem[]; areBars: boolean } {
+  const strip = stripImage(image, y0, y1);
+  const shares = rowShares(strip);
+  const bars = hasGrid
+    ? chooseRows(
+        ctx,
+        findBars(ctx, strip, shares).map((row, i) => row.flatMap((box) => cutBar(ctx, strip, box, i) ?? [])),
+      )
+    : [];
+  const coloured = bars.length ? [] : findBadges(strip, shares);
+  const badges = hasGrid ? coloured : withWhiteBadges(strip, coloured);
+  const items = bars.length ? bars : badges.flatMap((box) => cutBadge(strip, box) ?? []);
+  return { areBars: bars.length > 0, items: items.map((item) => inPicture(item, y0)) };
+}
+
+const inPicture = ({ box, print, parts, ...rest }: StripItem, y0: number): StripItem => ({
+  ...rest,
+  box: moved(box, 0, y0),
+  print: moved(print, 0, y0),
+  parts: parts && { ...parts, glyph: moved(parts.glyph, 0, y0) },
+});
+
+/** The row with most colours, or on demand the rows together. */
+function chooseRows({ setting }: EngineContext, rows: readonly StripItem[][]): StripItem[] {
+  if (setting('LEG_BARPOOL') || setting('LEG_BARSPLIT')) {
+    const pool = rows.filter((row) => row.length >= FEWEST).flat();
+    return pool.length <= setting('LEG_BARPOOL_MAX') ? pool : [];
+  }
+  const best = rows.reduce<StripItem[]>((most, row) => (row.length > most.length ? row : most), []);
+  return best.length >= FEWEST ? best : [];
+}

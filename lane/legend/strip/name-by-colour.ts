@@ -1,0 +1,34 @@
+import { colourDistance } from '../../colour/lab.ts';
+import { MARD } from '../../colour/mard.ts';
+import { SAME_BEAD } from '../chips/body.ts';
+import type { StripItem } from './item.ts';
+import { codeRead, type ItemReading, sureScores } from './read-items.ts';
+
+export interface ReadItem {
+  item: StripItem;
+  reading: ItemReading;
+}
+
+/** No bead's colour comes out so far off, however a picture was passed around. */
+const OTHER_BEAD = 30;
+
+/** Lists show each bead in its own colour: a code that hasn't its bead's is the like one that has it. */
+export function namedByColour(read: readonly ReadItem[]): ReadItem[] {
+  const codes = new Set(read.map(({ reading }) => codeRead(reading)));
+  return read.map(({ item, reading }) => {
+    const code = codeRead(reading);
+    const distanceTo = (other: string): number => {
+      const bead = MARD.get(other);
+      return bead ? colourDistance(bead, item.colour) : Number.POSITIVE_INFINITY;
+    };
+    if (distanceTo(code) < OTHER_BEAD) return { item, reading };
+    const [nearest] = [...MARD.keys()]
+      .filter((other) => distanceTo(other) <= SAME_BEAD && isAlike(other, code) && !codes.has(other))
+      .sort((a, b) => distanceTo(a) - distanceTo(b));
+    return { item, reading: nearest ? { ...reading, ...sureScores(nearest) } : reading };
+  });
+}
+
+/** Whether one code may be misread as the other: they share the letter or the number. */
+const isAlike = (one: string, other: string): boolean =>
+  one[0] === other[0] || one.slice(1) === other.slice(1);

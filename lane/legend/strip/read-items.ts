@@ -1,0 +1,82 @@
+import { topProbability } from '../../cells/logits.ts';
+import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
+import { CELL } from '../../cells/patch.ts';
+import { LETTERS } from '../../colour/codes.ts';
+import type { FloatTensor, ModelSession } from '../../core/sessions.ts';
+import { toPlanes } from '../../image/planes.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { wordsOf } from '../entries.ts';
+import { readLines, withMargin } from '../line-model.ts';
+import type { StripItem } from './item.ts';
+
+/** How well a code's print says each letter and each number, in raw scores. */
+export interface CodeScores {
+  L: Float32Array;
+  N: Float32Array;
+}
+
+export interface ItemReading extends CodeScores {
+  quantity: number | null;
+}
+
+export const scoresAt = ({ letter, num }: Record<string, FloatTensor>, cell: number): CodeScores => ({
+  L: letter.data.slice(cell * LETTER_CLASSES, (cell + 1) * LETTER_CLASSES),
+  N: num.data.slice(cell * NUMBER_CLASSES, (cell + 1) * NUMBER_CLASSES),
+});
+
+export const letterSure = ({ L }: CodeScores): number => topProbability(L, 0, LETTER_CLASSES);
+const bestNumber = ({ N }: CodeScores): number => bestClass(N, 0, NUMBER_CLASSES);
+export const codeRead = (scores: CodeScores): string =>
+  LETTERS[bestClass(scores.L, 0, LETTER_CLASSES)] + bestNumber(scores);
+
+/** The scores of a code that is beyond doubt. */
+export function sureScores(code: string): CodeScores {
+  const scores = {
+    L: new Float32Array(LETTER_CLASSES).fill(-8),
+    N: new Float32Array(NUMBER_CLASSES).fill(-8),
+  };
+  scores.L[LETTERS.indexOf(code[0])] = 8;
+  scores.N[Number(code.slice(1))] = 8;
+  return scores;
+}
+
+/** Reads codes and digits that were cut out piece by piece, all in one run; null where there are no such pieces. */
+export async function readPieces(
+  model: ModelSession,
+  items: readonly StripItem[],
+): Promise<(ItemReading | null)[]> {
+  const parts = items.flatMap((item) => item.parts ?? []);
+  if (!parts.length) return items.map(() => null);
+  const faint = parts.flatMap(({ faintCode }) => faintCode ?? []);
+  const cells = [...parts.map(({ code }) => code), ...faint, ...parts.flatMap(({ digits }) => digits)];
+  const scores = await model.run({ img: toPlanes(cells, CELL) });
+  let nextCode = 0;
+  let nextFaint = parts.length;
+  let nextDigit = parts.length + faint.length;
+  return items.map(({ parts: own }) => {
+    if (!own) return null;
+    const first = scoresAt(scores, nextCode++);
+    const second = own.faintCode && scoresAt(scores, nextFaint++);
+    const chosen = second && letterSure(second) > letterSure(first) ? second : first;
+    const digits = own.digits.map(() => bestNumber(scoresAt(scores, nextDigit++)));
+    const quantity = digits.every((digit) => digit < 10) ? Number(digits.join('')) : 0;
+    return { ...chosen, quantity: quantity || null };
+  });
+}
+
+/** Reads the print of each colour as one line; null where that doesn't say a code. */
+export async function readWhole(
+  model: ModelSession,
+  image: PixelImage,
+  items: readonly StripItem[],
+): Promise<(ItemReading | null)[]> {
+  const lines = await readLines(
+    model,
+    image,
+    items.map(({ print }) => withMargin(print)),
+  );
+  return lines.map(({ text }) => {
+    const { code, quantity } = wordsOf(text);
+    return code ? { ...sureScores(code), quantity: quantity || null } : null;
+  });
+}
