@@ -23,6 +23,7 @@ import { legendCodeCell } from './legend/code-cell.ts';
 import { latticeLegendBand } from './legend/legend-band.ts';
 import { renderCell } from './legend/render-cell.ts';
 import { scanLegend } from './legend/scan/scan.ts';
+import { scanLegendStrip } from './legend/strip/read-strip.ts';
 import { segments } from './math/numeric.ts';
 import { rulerOcrRead } from './rulers/four-sides.ts';
 import { rulerGeoPP } from './rulers/text-rulers.ts';
@@ -172,6 +173,7 @@ export function createEngine(host: EngineHost) {
     latticeLegendBand: bind(latticeLegendBand),
     scanLegend: bind(scanLegend),
     scanLegendAppStyle: bind(scanLegendAppStyleInRow),
+    scanLegendStrip: bind(scanLegendStrip),
     legendCodeCell: bind(legendCodeCell),
     renderCell,
     badgeCodeCell: bind(badgeCodeCell),

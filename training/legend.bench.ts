@@ -2,6 +2,7 @@ import { createEngine } from '../lane/engine.ts';
 import type { PixelImage } from '../lane/image/types.ts';
 import { nodeHost } from '../lane/node/host.ts';
 import {
+  colourLists,
   LEGEND_KINDS,
   LEGEND_LAYOUTS,
   LEGEND_WAYS,
@@ -64,19 +65,22 @@ const LAYOUT_AIMS: Partial<Record<LegendWay, number>> = { clean: 95, typical: 95
  */
 export async function bench(part = '', charts = '8', seed = '0'): Promise<void> {
   const read = createReader();
-  const measure = async (kind: LegendKind, way: LegendWay, aim?: number) => {
+  const readAll = async (name: string, drawn: Iterable<Chart>, aim?: number) => {
     const figures: KeyFigures[] = [];
-    for (const chart of legendCharts(kind, way, Number(charts), Number(seed)))
-      figures.push(await read(chart));
-    report(`${way}, ${kind}`, figures, aim);
+    for (const chart of drawn) figures.push(await read(chart));
+    if (figures.length) report(name, figures, aim);
     return figures;
   };
-  const isWanted = (kind: LegendKind) => kind.includes(part);
+  const measure = (kind: LegendKind, way: LegendWay, aim?: number) =>
+    readAll(`${way}, ${kind}`, legendCharts(kind, way, Number(charts), Number(seed)), aim);
+  const isWanted = (kind: string) => kind.includes(part);
   for (const way of LEGEND_WAYS) {
     const all: KeyFigures[] = [];
     for (const kind of LEGEND_KINDS.filter(isWanted)) all.push(...(await measure(kind, way)));
     if (all.length) report(way, all, AIMS[way]);
     for (const layout of LEGEND_LAYOUTS.filter(isWanted)) await measure(layout, way, LAYOUT_AIMS[way]);
+    if (isWanted('colour-list'))
+      await readAll(`${way}, colour-list`, colourLists(way, Number(charts), Number(seed)), LAYOUT_AIMS[way]);
   }
 }
 

@@ -51,7 +51,8 @@ export const stamped = (legend: LegendOnlyResult): Answer => ({ ...legend, ver: 
 
 /** Tells a reading that can be trusted from one that can't: a guessed grid is worse than none. */
 export function judge({ answer, run }: { answer: RecognitionResult; run: RecognitionRun }): Answer {
-  if (!answer.ok) return { ...answer, ver: VERSION };
+  // A list of colours has no grid that could be read badly.
+  if (!answer.ok || answer.route === 'strip') return { ...answer, ver: VERSION };
   const grid = answer.grid.map((code, i) => (code && isGuess(run, i) ? null : code));
   const unread = unreadCells(run, grid);
   const codes = grid.filter((code) => code !== null);

@@ -15,6 +15,7 @@ import {
   prune,
   tidyGrid,
 } from './stages/check-key.ts';
+import { colourList } from './stages/colour-list.ts';
 import {
   arbitrate,
   crossValidate,
@@ -33,6 +34,7 @@ type Stages = Readonly<Record<string, Stage>>;
 
 /** What is read off the picture, in this order. A stage's name tells who brought a code or changed a cell. */
 export const READING: Stages = {
+  strip: colourList,
   geometry,
   'cell-read': cellRead,
   scanLegend: legendRead,

@@ -6,6 +6,7 @@ import { inkOn } from './look.ts';
 import { pixelsOf } from './pixels.ts';
 import type { Random } from './random.ts';
 import type { Box, Chart, LegendEntry } from './truth.ts';
+import { passAround } from './wear.ts';
 
 /** How an app draws its list, in pixels. */
 interface ListStyle {
@@ -68,6 +69,12 @@ export function drawColourList(
   const rulers = { left: false, right: false, top: false, bottom: false, every: 1 };
   const truth = { lattice, codes: [], padded: false, print: null, legend, rulers, title: null };
   return { picture: pixelsOf(list), truth: { ...truth, tags: ['colour-list'] } };
+}
+
+/** A list sent on in another size, as long as that is still one in which lists are looked for. */
+export function sentList(random: Random, list: Chart): Chart {
+  const { w, h } = list.picture;
+  return passAround(random, list, random.size(Math.max(0.75, 600 / w), Math.min(1.25, 420 / h)));
 }
 
 function chooseBeads(random: Random, palette: readonly Bead[], count: number): CountedBead[] {

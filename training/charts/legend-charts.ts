@@ -1,3 +1,4 @@
+import { drawColourList, sentList } from './colour-list.ts';
 import { heldOutFaces } from './fonts.ts';
 import { LAYOUTS } from './legends/layouts.ts';
 import { chooseLook, type LegendKind } from './look.ts';
@@ -36,11 +37,16 @@ const SENT = {
 export type LegendWay = keyof typeof SENT;
 export const LEGEND_WAYS = Object.keys(SENT) as LegendWay[];
 
+function* seeds(way: LegendWay, count: number, seed: number): Generator<Random> {
+  for (let i = 0; i < count; i++) {
+    yield new Random(FIRST_SEED + seed * 0x1000 + LEGEND_WAYS.indexOf(way) * 0x100 + i);
+  }
+}
+
 /** Charts with a legend, in fonts that no model was trained on; the same ones at every call. */
 export function* legendCharts(kind: LegendKind, way: LegendWay, count: number, seed = 0): Generator<Chart> {
   const { text, send } = SENT[way];
-  for (let i = 0; i < count; i++) {
-    const random = new Random(FIRST_SEED + seed * 0x1000 + LEGEND_WAYS.indexOf(way) * 0x100 + i);
+  for (const random of seeds(way, count, seed)) {
     const look = chooseLook(random, heldOutFaces(), {
       cols: random.whole(20, 56),
       rows: random.whole(20, 56),
@@ -55,5 +61,14 @@ export function* legendCharts(kind: LegendKind, way: LegendWay, count: number, s
       ...(kind in LAYOUTS && { legendPlace: 'below' }),
     });
     yield send(random, drawPage(random, look));
+  }
+}
+
+/** Screenshots that show nothing but a list of colours. */
+export function* colourLists(way: LegendWay, count: number, seed = 0): Generator<Chart> {
+  for (const random of seeds(way, count, seed)) {
+    const list = drawColourList(random, heldOutFaces());
+    if (way === 'clean') yield list;
+    if (way === 'typical') yield sentList(random, list);
   }
 }

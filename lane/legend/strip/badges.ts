@@ -20,19 +20,17 @@ export const findBadges = (image: StripImage, shares: Float64Array): PixelBox[] 
   badgeRows(shares).flatMap((row) => badgesOfRow(image, row));
 
 function badgeRows(shares: Float64Array): Run[] {
-  // Lower ones are outlines.
-  const bands = runsAbove(shares, 0.12).filter((band) => runLength(band) >= LOWEST_ROW);
-  const last = bands.at(-1);
-  if (!last) return [];
-  // The last row may hold a single badge, too little to show among full rows.
-  const lone = runsAbove(shares, 0.05, last.to + 1).filter((run) => runLength(run) >= LOWEST_ROW);
-  return [...bands, ...lone].flatMap((band) => {
-    if (runLength(band) <= HIGHEST_ROW) return [band];
-    const rows = runsAbove(shares.subarray(band.from, band.to + 1), 0.3)
-      .filter((run) => runLength(run) >= LOWEST_ROW)
-      .map(({ from, to }) => ({ from: band.from + from, to: band.from + to }));
-    return rows.length ? rows : [band];
-  });
+  const isRow = (run: Run) => runLength(run) >= LOWEST_ROW;
+  // The last row may hold a single badge.
+  return runsAbove(shares, 0.05)
+    .filter(isRow)
+    .flatMap((band) => {
+      if (runLength(band) <= HIGHEST_ROW) return [band];
+      const rows = runsAbove(shares.subarray(band.from, band.to + 1), 0.3)
+        .filter(isRow)
+        .map(({ from, to }) => ({ from: band.from + from, to: band.from + to }));
+      return rows.length ? rows : [band];
+    });
 }
 
 function badgesOfRow(image: StripImage, row: Run): PixelBox[] {

@@ -28,7 +28,7 @@ export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
   const mask = minorityInk(levelsIn(image, inner), boxSize(inner).w);
   const pieces = inkComponents(mask.ink, mask.w, mask.h)
     .filter(isAtLeast(1, 4, 6))
-    .filter((piece) => !isRing(mask, piece));
+    .filter((piece) => !isRing(mask, piece) && !isCorner(mask, piece));
   if (!pieces.length) return null;
   const parts = partsOf(mask, pieces);
   const glyph = parts && moved(parts.glyph, inner.x0, inner.y0);
@@ -59,6 +59,10 @@ function partWords(pieces: readonly InkComponent[]) {
   const [code, quantity = []] = joinWords(pieces, WORD_GAP);
   return { code, quantity: withoutBrackets(quantity) };
 }
+
+/** Paper beside a round end. */
+const isCorner = ({ w, h }: InkMask, { x0, x1, y0, y1 }: PixelBox): boolean =>
+  (x0 === 0 || x1 === w - 1) && (y0 === 0 || y1 === h - 1);
 
 /** An outline drawn along the badge's edge. */
 function isRing({ ink, w }: InkMask, piece: InkComponent): boolean {

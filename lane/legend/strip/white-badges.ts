@@ -1,21 +1,21 @@
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { upperMedian } from '../../math/numeric.ts';
-import { unite } from './item.ts';
+import { fromLeft, unite } from './item.ts';
 import { type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';
 
 const DARK = 150;
 
-/** Completes a list's badges by those as white as the page, which show by their print alone. */
+/** Completes a list's badges by those as white as the page, which show by their print alone, in reading order. */
 export function withWhiteBadges(image: StripImage, found: readonly PixelBox[]): PixelBox[] {
   if (!found.length) return [];
-  const badges = withoutHalves(found);
-  const rows = rowsOf(badges);
-  const white = [...rows, ...whiteRows(image, rows)].flatMap((row) =>
-    printIn(image, row)
+  const rows = rowsOf(withoutHalves(found));
+  const all = [...rows, ...whiteRows(image, rows)].sort((a, b) => a.from - b.from);
+  return all.flatMap((row) => {
+    const white = printIn(image, row)
       .filter(({ x0, x1 }) => !row.badges.some((badge) => x0 <= badge.x1 && x1 >= badge.x0))
-      .map((print) => ({ ...print, y0: row.from, y1: row.to })),
-  );
-  return [...badges, ...white];
+      .map((print) => ({ ...print, y0: row.from, y1: row.to }));
+    return fromLeft([...row.badges, ...white]);
+  });
 }
 
 /** Where badges are equally wide, a narrower one is half of a pale one. */
@@ -70,7 +70,7 @@ function printIn({ brightness, w }: StripImage, row: BadgeRow): Pick<PixelBox, '
   const words: Run[] = [];
   for (const run of runsAbove(ink, 0)) {
     const last = words.at(-1);
-    if (last && run.from - last.to <= 0.45 * height) last.to = run.to;
+    if (last && run.from - last.to <= 0.6 * height) last.to = run.to;
     else words.push({ ...run });
   }
   const room = Math.round(0.3 * height);
