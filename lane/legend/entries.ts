@@ -184,9 +184,10 @@ const PLACES: readonly ((entry: Draft, quantity: Wording, entries: readonly Draf
 /** Quantities stand in the same place for all entries of a legend: the one where most have one. */
 function assignQuantities(entries: readonly Draft[], quantities: readonly Wording[]): void {
   const open = entries.filter(({ quantity }) => quantity === null);
-  if (!open.length || open.length < 0.5 * entries.length) return;
+  // Where most quantities stand in one line with their codes, the others are the rest of such a line.
+  const places = open.length < 0.5 * entries.length ? [PLACES[0]] : PLACES;
   let best: Map<Draft, Wording> = new Map();
-  for (const distanceAt of PLACES) {
+  for (const distanceAt of places) {
     const pairs = open.flatMap((entry) =>
       quantities.flatMap((quantity) => {
         const distance = distanceAt(entry, quantity, entries);

@@ -43,10 +43,20 @@ function distinct(places: readonly number[], apart: number): number[] {
   return found.map(({ sum, n }) => sum / n);
 }
 
-/** The places, and one more at each end as far off as the others are from each other. */
-function continued(places: readonly number[]): number[] {
-  const step = upperMedian(places.slice(1).map((place, i) => place - places[i]));
-  return step ? [places[0] - step, ...places, places[places.length - 1] + step] : [...places];
+/** Evenly spaced places also where some are missing, between the others and beyond them as far as the page goes. */
+function continued(places: readonly number[], length: number): number[] {
+  const steps = places.slice(1).map((place, i) => place - places[i]);
+  if (!steps.length) return [...places];
+  const step = upperMedian(steps);
+  const between = places.flatMap((place, i) => {
+    const count = i + 1 < places.length ? Math.max(1, Math.round(steps[i] / step)) : 1;
+    return Array.from({ length: count }, (_, k) => place + (k * steps[i]) / count || place);
+  });
+  const first = places[0];
+  const last = places[places.length - 1];
+  for (let i = 1; first - i * step > 0; i++) between.unshift(first - i * step);
+  for (let i = 1; last + i * step < length; i++) between.push(last + i * step);
+  return between;
 }
 
 const overlaps = (a: PixelBox, b: PixelBox): boolean =>
@@ -61,7 +71,7 @@ export function missedCodes(
   if (entries.length < 2) return [];
   const lines = entries.map(({ line }) => line);
   const size = sizeOf(lines);
-  const rows = continued(distinct(lines.map(middle), 0.7 * size.h));
+  const rows = continued(distinct(lines.map(middle), 0.7 * size.h), page.h);
   const [anchor, columns] = ANCHORS.map((at) => [at, distinct(lines.map(at), 0.7 * size.h)] as const).reduce(
     (best, other) => (other[1].length < best[1].length ? other : best),
   );
@@ -72,8 +82,13 @@ export function missedCodes(
     box.y1 < page.h &&
     !overlaps(box, grid) &&
     !lines.some((line) => overlaps(box, line));
-  const boxes = rows.flatMap((y) => continued(columns).map((x) => boxAt(anchor, x, y, size))).filter(isFree);
-  return boxes.length > MOST ? [] : boxes.map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
+  const nearest = (box: PixelBox) =>
+    Math.min(...lines.map((line) => Math.abs(box.x0 - line.x0) + Math.abs(box.y0 - line.y0)));
+  const boxes = rows
+    .flatMap((y) => continued(columns, page.w).map((x) => boxAt(anchor, x, y, size)))
+    .filter(isFree)
+    .sort((a, b) => nearest(a) - nearest(b));
+  return boxes.slice(0, MOST).map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
 }
 
 /** Codes whose quantity wasn't found have it where the others have theirs. */

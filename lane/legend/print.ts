@@ -115,7 +115,28 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
     }
   }
   for (const line of lines) takeInTraces({ ink, w, h }, line);
-  return lines;
+  return joined(lines);
+}
+
+/** Letters of one line may first have been taken for two. */
+function joined(lines: readonly PixelBox[]): PixelBox[] {
+  const whole: PixelBox[] = [];
+  for (const line of lines) {
+    const other = whole.find((known) => {
+      const across = Math.min(known.x1, line.x1) - Math.max(known.x0, line.x0) + 1;
+      const down = Math.min(known.y1, line.y1) - Math.max(known.y0, line.y0) + 1;
+      const [a, b] = [boxSize(known), boxSize(line)];
+      return across > 0.3 * Math.min(a.w, b.w) && down > 0.7 * Math.max(a.h, b.h);
+    });
+    if (!other) whole.push({ ...line });
+    else {
+      other.x0 = Math.min(other.x0, line.x0);
+      other.x1 = Math.max(other.x1, line.x1);
+      other.y0 = Math.min(other.y0, line.y0);
+      other.y1 = Math.max(other.y1, line.y1);
+    }
+  }
+  return whole;
 }
 
 /** A line that lost a blurred letter at its end would read as another number. */

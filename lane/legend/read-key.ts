@@ -1,5 +1,5 @@
 import type { ModelSession } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../glyph/ink.ts';
 import { cutOut } from '../image/box-pixels.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
@@ -12,7 +12,7 @@ import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
 import { sheetAround } from './sheet.ts';
 import { onWhitePaper } from './white-paper.ts';
 
-/** A page with more print than that beside its grid is no legend, but an article. */
+/** On grainy photographs more may look like print than is; the grain is the smallest. */
 const MOST_LINES = 400;
 const LARGE = 1_500_000;
 const GRAINY = 5;
@@ -44,12 +44,17 @@ export async function readKey(
     ...blocks.flatMap((block) => linesOnBlock(page, block)),
     ...linesOnPaper(page, grid, blocks).filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks)),
   ];
-  if (lines.length > MOST_LINES) return [];
-  const wordings = await read(model, page, lines);
+  lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
+  const wordings = await read(model, page, lines.slice(0, MOST_LINES));
   const entries = composeEntries(wordings, blocks, counts);
   const codes = await readMissed(model, page, missedCodes(page, entries, grid), ({ code }) => code);
-  const isNew = ({ text }: Wording) => !entries.some(({ code }) => code === wordsOf(text).code);
-  wordings.push(...codes.filter(isNew));
+  // A glance at an empty place may read anything, so only the grid's codes count that no line has named.
+  const known = new Set(entries.map(({ code }) => code));
+  const isMissed = ({ text }: Wording) => {
+    const { code } = wordsOf(text);
+    return code !== null && counts.has(code) && !known.has(code);
+  };
+  wordings.push(...codes.filter(isMissed));
   const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
   const quantities = await readMissed(model, page, missedQuantities(more), ({ quantity }) => quantity);
   return quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;

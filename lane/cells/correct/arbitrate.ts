@@ -31,13 +31,15 @@ interface Poll {
 
 /**
  * Lets each cell vote for the bead that has its colour, whatever was read in it. A code whose cells overwhelmingly vote
- * for another declared one becomes that one; where opinions are mixed, only those cells move. Null when none do.
+ * for another declared one becomes that one; where opinions are mixed, only those cells move. Null when none do. Codes
+ * that are `settled` keep their cells.
  */
 export function colorArbitrate(
   ctx: EngineContext,
   codes: CellCodes,
   legend: Legend,
   colours: readonly Rgb[],
+  settled: ReadonlySet<string> = new Set(),
 ): Arbitrated | null {
   const { setting } = ctx;
   if (setting('CARB_OFF')) return null;
@@ -48,6 +50,7 @@ export function colorArbitrate(
   }
   const isTarget = (from: string, to: string, apart: number) =>
     to !== from &&
+    !settled.has(from) &&
     polls.get(to)?.looksLike === to &&
     declared.has(from) &&
     declared.has(to) &&

@@ -131,12 +131,13 @@ test('a minority of another colour becomes the undeclared bead that has it, with
 });
 
 test.each([
-  ['18 of 20 votes move all', 18, 20],
-  ['17 move none', 17, 0],
-])('colour outvotes a code: %s', (_, votes, moved) => {
+  ['18 of 20 votes move all', 18, 20, []],
+  ['17 move none', 17, 0, []],
+  ['none moves where key and grid agree', 20, 0, ['F5']],
+])('colour outvotes a code: %s', (_, votes, moved, settled) => {
   const { codes, colours } = readLots([lot('F5', votes, bead('C5')), lot('F5', 20 - votes), lot('C5', 50)]);
   const legend = { F5: 430, C5: 12 };
-  const found = colorArbitrate(ctx, codes, legend, colours);
+  const found = colorArbitrate(ctx, codes, legend, colours, new Set(settled));
   expect(found?.moved ?? 0).toBe(moved);
   if (found) passQuantities(legend, found, new Set());
   expect(legend).toEqual(moved ? { C5: 442 } : { F5: 430, C5: 12 });

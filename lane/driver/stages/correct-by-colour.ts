@@ -6,7 +6,7 @@ import { embedColorRecount } from '../../cells/correct/recount.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
-import { changingQuantities, colourBars, declaredKey } from './declared-key.ts';
+import { borneOutCodes, changingQuantities, colourBars, declaredKey } from './declared-key.ts';
 
 export function recountByColour(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
@@ -52,7 +52,7 @@ export function arbitrate(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const { declared, trusted } = legend;
   if (!declared) return null;
-  const found = colorArbitrate(ctx, grid.codes, declared, grid.colours);
+  const found = colorArbitrate(ctx, grid.codes, declared, grid.colours, borneOutCodes(run));
   if (found) changingQuantities(run, () => passQuantities(declared, found, trusted));
   return found;
 }

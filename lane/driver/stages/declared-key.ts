@@ -1,3 +1,4 @@
+import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
@@ -25,4 +26,10 @@ export function changingQuantities<Report>({ legend }: RecognitionRun, correct: 
     if (legend.declared?.[key] !== before[key]) legend.printed.delete(codeKey(key));
   }
   return report;
+}
+
+/** Codes of which the grid shows exactly as many beads as are printed in the key: nobody misreads both alike. */
+export function borneOutCodes({ grid, legend: { declared, printed } }: RecognitionRun): Set<string> {
+  const counts = countCells(grid.codes);
+  return new Set([...printed].filter((code) => declared?.[code] === counts.get(code)));
 }
