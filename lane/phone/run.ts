@@ -5,11 +5,15 @@ import type { RgbImage } from '../image/types.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import { decline, isOverBudget, logLine } from './progress.ts';
 import type { LaneAnswer } from './result.ts';
+import { balance } from './stages/balance.ts';
+import { chooseLattice } from './stages/choose-lattice.ts';
 import { settleKey } from './stages/key.ts';
 import { findLattice } from './stages/lattice.ts';
 import { readLegend } from './stages/legend.ts';
 import { rescueChips } from './stages/missed-chips.ts';
 import { prepareResult } from './stages/prepare-result.ts';
+import { readAllCells } from './stages/read-cells.ts';
+import { refineLattice } from './stages/refine-lattice.ts';
 import { readTitle } from './stages/title.ts';
 import { type Attempt, createPhoneRun, type PhoneRun } from './state.ts';
 
@@ -22,8 +26,12 @@ export const PHONE_STAGES: Readonly<Record<string, PhoneStage>> = {
   legend: readLegend,
   'missed chips': rescueChips,
   key: settleKey,
+  'chosen lattice': chooseLattice,
+  'refined lattice': refineLattice,
   settled: requireLattice,
   prepare: prepareResult,
+  cells: readAllCells,
+  balance,
 };
 
 type Picture = Omit<RgbImage, 'scale'> & { scale?: number };

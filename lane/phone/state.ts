@@ -8,6 +8,7 @@ import type { SideTiming } from '../rulers/text-side.ts';
 import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-readers.ts';
 import { type NativeReader, ppVocab } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
+import type { SwatchMatch } from './cells/swatch-match.ts';
 import type { LegendAudit, LegendProfile, LegendReads } from './legend/types.ts';
 import type { LineLattice } from './lines/detect.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
@@ -89,6 +90,21 @@ export interface RulerProfile {
 /** Reads boxes of the working picture, each once in an attempt. */
 export type BoxReader = (boxes: readonly PixelBox[]) => Promise<OcrRead[]>;
 
+/** What was read in the cells of the chosen lattice, row by row. */
+export interface CellsRead {
+  codes: (string | null)[];
+  confs: Float32Array;
+  /** Nothing is printed there. */
+  blanks: Set<number>;
+  /** Who read them. */
+  route: 'swmatch' | 'swmatch·择优' | 'vozazo';
+  /** The same cells by colour alone, where the legend's colours allow that. */
+  byColour: SwatchMatch | null;
+  /** How the phone's own colour reader did, where it has one. */
+  phoneColours?: { fixed: number; overruled: number; ms: number };
+  phoneColoursError?: string;
+}
+
 /** One attempt at a chart. Every stage reads what those before it left here; nothing outlives it but `attempt`. */
 export interface PhoneRun {
   readonly t0: number;
@@ -122,6 +138,8 @@ export interface PhoneRun {
   selector: SelectorRow[];
   linesReport: LinesReport | null;
   cellReads: { cache: Map<string, OcrRead>; hit: number; miss: number };
+  /** Only for whoever wants more than lattice and key. */
+  cells: CellsRead | null;
 
   /** What people who look into a reading want to know; some stages use it too. */
   readonly notes: Notes;
@@ -182,6 +200,7 @@ export function createPhoneRun(start: Start): PhoneRun {
     selector: [],
     linesReport: null,
     cellReads: { cache: new Map(), hit: 0, miss: 0 },
+    cells: null,
     notes: {
       legendReads: isOptimised ? { ...noReads(), nativeChipCrops: 0 } : null,
       boxReads,

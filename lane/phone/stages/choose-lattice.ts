@@ -1,0 +1,40 @@
+import type { EngineContext } from '../../core/context.ts';
+import { deduced } from '../lattice/candidates.ts';
+import { chosen, contest } from '../lattice/contest.ts';
+import { scoreEdges } from '../lattice/edge-cells.ts';
+import { givenLattice } from '../lattice/given.ts';
+import { addFromRulers, addMeasured, askForLines } from '../lattice/measured.ts';
+import type { PhoneRun } from '../state.ts';
+
+/**
+ * Settles which cells are the chart's. The lattice found holds when its edges read as codes of the key and the title
+ * agrees; else others are tried as well.
+ */
+export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<void> {
+  const { loc, rulers, title } = run;
+  const given = givenLattice(run);
+  if (given) {
+    run.choice = chosen(given, '端侧几何', -1);
+    return;
+  }
+  const found = deduced(run);
+  run.linesReport = await askForLines(ctx, run, found);
+  if (rulers) {
+    run.choice = chosen(rulers, '标尺PP', 1);
+    return;
+  }
+  const isTitled = (title?.cols ?? loc.cols) === loc.cols && (title?.rows ?? loc.rows) === loc.rows;
+  const { share } = await scoreEdges(ctx, run, loc, { cells: 32, seed: 777 });
+  if (isTitled && share >= ctx.setting('VOZAZO_RING_MIN')) {
+    run.choice = chosen(loc, 'locate', share);
+    const { rows, cols } = loc;
+    run.selector = [{ tag: 'locate', rows, cols, ring: share, dCells: rows * cols - run.key.sum }];
+    return;
+  }
+  await addMeasured(ctx, run, found);
+  const { sum } = run.key;
+  const off = ({ rows, cols }: { rows: number; cols: number }) => Math.abs(rows * cols - sum);
+  if (sum > 0) found.list.sort((a, b) => off(a) - off(b));
+  await addFromRulers(ctx, run, found);
+  run.choice = await contest(ctx, run, found.list);
+}
