@@ -1,15 +1,18 @@
 import { normCode } from '../../lane/colour/codes.ts';
 import { createContext } from '../../lane/core/context.ts';
-import type { RecognitionResult } from '../../lane/driver/result.ts';
+import type { ReadChart } from '../../lane/driver/result.ts';
 import { createEngine } from '../../lane/engine.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import { nodeHost } from '../../lane/node/host.ts';
+import type { LaneFullResult } from '../../lane/phone/result.ts';
 import { Random } from '../../training/charts/random.ts';
 import { TEST_KINDS, testCharts } from '../../training/charts/test-charts.ts';
 import type { Chart } from '../../training/charts/truth.ts';
 import { photographed } from '../../training/charts/wear.ts';
 import { total } from '../../training/measure/figures.ts';
 import { type CorrectionFigures, measureStages } from '../../training/measure/stages.ts';
+import { createPhoneReader } from '../phone/lane/in-process.ts';
+import { reviewOf } from './review.ts';
 import { judge } from './verdict.ts';
 
 const DEGREE = Math.PI / 180;
@@ -69,7 +72,21 @@ function createReader(switches: Switches) {
   };
 }
 
-function compare(found: RecognitionResult, { truth }: Chart) {
+/** The same by the phone's own engine, which gives up charts that it isn't sure of. */
+function createPhoneBench(switches: Switches) {
+  const read = createPhoneReader(switches);
+  return async (chart: Chart): Promise<Reading> => {
+    const start = performance.now();
+    const answer = (await read(chart.picture).catch(() => null)) as LaneFullResult | null;
+    const seconds = (performance.now() - start) / 1000;
+    const calledGood = answer !== null && !reviewOf(answer).readFailed;
+    return { ...compare(answer ?? { ok: false }, chart), seconds, calledGood };
+  };
+}
+
+type Found = Pick<ReadChart, 'ok' | 'cols' | 'rows' | 'grid'> | { ok: false };
+
+function compare(found: Found, { truth }: Chart) {
   const { lattice, codes } = truth;
   const beads = codes.filter(Boolean).length;
   const exact = found.ok && found.cols === lattice.cols && found.rows === lattice.rows;
@@ -107,8 +124,8 @@ const kindsNamed = (part: string) => Object.entries(KINDS).filter(([name]) => na
 /**
  * Prints per kind of chart how many sizes and beads are right; a wrong size counts as all beads wrong. After the
  * bench's name may stand a part of the kinds' names, how many charts of each, and a seed for others than last time.
- * With "stages" before them, what each stage that corrects the grid did. The engine's switches can be set among them,
- * as in "TOP_RULER_TRIM=0".
+ * With "stages" before them, what each stage that corrects the grid did; with "phone", how phones read by themselves.
+ * The engine's switches can be set among them, as in "TOP_RULER_TRIM=0".
  */
 export async function bench(...said: string[]): Promise<void> {
   const switches = Object.fromEntries(
@@ -116,8 +133,9 @@ export async function bench(...said: string[]): Promise<void> {
   );
   const words = said.filter((word) => !word.includes('='));
   if (words[0] === 'stages') return benchStages(switches, ...words.slice(1));
-  const [part = '', charts = '20', seed = '0'] = words;
-  const read = createReader(switches);
+  const isPhone = words[0] === 'phone';
+  const [part = '', charts = '20', seed = '0'] = isPhone ? words.slice(1) : words;
+  const read = isPhone ? createPhoneBench(switches) : createReader(switches);
   const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 's a chart'];
   console.log('charts'.padEnd(32), ...columns.map((column) => column.padStart(column.length + 2)));
   for (const [kind, draw] of kindsNamed(part)) {

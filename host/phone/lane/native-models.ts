@@ -1,10 +1,11 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import * as ort from 'onnxruntime-node';
 import type { FloatTensor, OcrRead } from '../../../lane/core/sessions.ts';
 import { ppCtcDecode, ppVocab } from '../../../lane/text/read.ts';
-import type { ExchangeFiles } from './exchange-files.ts';
+import { ExchangeFiles } from './exchange-files.ts';
 
 interface Opened {
   name: string;
@@ -45,11 +46,18 @@ export class NativeModels {
   readonly #files: ExchangeFiles;
   readonly #pool = new Map<string, Opened>();
 
-  #vocabulary: readonly string[] | undefined;
+  #dictionary: readonly string[] | undefined;
 
-  constructor(folder: string, files: ExchangeFiles) {
+  /** Without `files`, large tensors can't come from a page. */
+  constructor(folder: string, files = new ExchangeFiles(tmpdir())) {
     this.#folder = folder;
     this.#files = files;
+  }
+
+  /** The text model's characters. */
+  get dictionary(): readonly string[] {
+    this.#dictionary ??= readFileSync(join(this.#folder, 'ppocrv6_dict.txt'), 'utf8').split('\n');
+    return this.#dictionary;
   }
 
   /** Does what a page's shim or host asks for. */
@@ -95,9 +103,7 @@ export class NativeModels {
     const [{ data, dims }] = Object.values(await this.run(key, { x }));
     const [count, steps, classes] = dims;
     const size = steps * classes;
-    const dictionary = () => readFileSync(join(this.#folder, 'ppocrv6_dict.txt'), 'utf8');
-    this.#vocabulary ??= ppVocab(dictionary().split('\n'));
-    const vocabulary = this.#vocabulary;
+    const vocabulary = ppVocab(this.dictionary);
     return Array.from({ length: count }, (_, i) =>
       ppCtcDecode(vocabulary, data.subarray(i * size, (i + 1) * size), steps, classes),
     );

@@ -50,10 +50,15 @@ export async function readBoxes(
 }
 
 /** Finds texts in a part of the working picture; boxes count from that part's corner. */
-export async function detectBoxes(models: NativeModels, image: PixelImage, box: Region, T: number) {
+export async function detectBoxes(
+  models: NativeModels,
+  image: PixelImage,
+  box: Region,
+  T: number,
+): Promise<Region[]> {
   const detector = { run: (inputs: Parameters<NativeModels['run']>[1]) => models.run(DETECTOR, inputs) };
   const found = await detectText(detector, image, box, T);
-  return found.map(({ x0, y0, x1, y1 }) => [x0, y0, x1, y1]);
+  return found.map(({ x0, y0, x1, y1 }): Region => [x0, y0, x1, y1]);
 }
 
 /** Finds and reads the texts of a part of the working picture, as a phone's system does. */
