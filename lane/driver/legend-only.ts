@@ -59,7 +59,7 @@ export async function recognizeLegendOnly(
     : await betterFitted(engine, await getSessions(engine), picture, given);
 
   const legendRows = rowsOf(legendBox, picture, settled);
-  const { 'grid-synth': _, ...stages } = READING;
+  const { route: _, 'grid-synth': __, 'routed-synth': ___, ...stages } = READING;
   const { answer, run } = await readPicture(engine, stages, {
     picture,
     given: settled,

@@ -121,5 +121,8 @@ const correctionsOf = (reports: RecognitionRun['reports']): Corrections =>
   );
 
 /** Whether grid and key contradict each other, or one of them is a guess. */
-const isDoubtful = ({ legend, reports, route }: RecognitionRun): boolean =>
-  legend.declared === null || reports.consensus !== undefined || route === 'legend-sum-guard';
+const isDoubtful = ({ legend, reports, route, undeclared }: RecognitionRun): boolean =>
+  legend.declared === null ||
+  (route === null && undeclared > 0.15) ||
+  reports.consensus !== undefined ||
+  route === 'legend-sum-guard';

@@ -6,6 +6,7 @@ import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
+import { readAppKey, renameMisread } from './stages/app-legend.ts';
 import { cellRead } from './stages/cell-read.ts';
 import {
   addUnquantified,
@@ -25,8 +26,9 @@ import {
 } from './stages/correct-by-colour.ts';
 import { alignCounts, decodeWithinKey, matchInk, refresh, remap } from './stages/correct-by-key.ts';
 import { geometry } from './stages/geometry.ts';
-import { gridLegend } from './stages/grid-legend.ts';
+import { countRouted, gridLegend } from './stages/grid-legend.ts';
 import { legendRead } from './stages/legend-read.ts';
+import { decideRoute } from './stages/route.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 import type { RunPicture } from './state.ts';
 
@@ -38,7 +40,11 @@ export const READING: Stages = {
   geometry,
   'cell-read': cellRead,
   scanLegend: legendRead,
+  route: decideRoute,
+  appstyle: readAppKey,
+  'appstyle-rename': renameMisread,
   'grid-synth': gridLegend,
+  'routed-synth': countRouted,
 };
 
 /** How the grid and the chart's key then correct each other. */

@@ -69,6 +69,8 @@ export interface RecognitionRun {
   legend: LegendState;
   /** Who defines the chart's key, when it isn't its legend: the tag of the decision. */
   route: string | null;
+  /** The share of the grid's beads whose code the legend didn't have when that was decided. */
+  undeclared: number;
   /** What each stage said of its work, by the stage's name. */
   reports: Record<string, object>;
   /** Set by a stage that ends the run. */
@@ -86,6 +88,7 @@ export function createRun({ keepsOrigins, ...start }: Start): RecognitionRun {
     grid: start.marks.grid ?? emptyGrid(),
     legend: emptyLegend(keepsOrigins),
     route: null,
+    undeclared: 0,
     reports: {},
     answer: null,
   };

@@ -13,7 +13,7 @@ import type { RecognitionRun, RunGrid } from '../state.ts';
 type Counts = ReadonlyMap<string, number>;
 
 /** A reading that names the codes of so many of the grid's beads is the chart's key. */
-const EXPLAINS = 0.5;
+export const EXPLAINS = 0.5;
 /** From here on a printed quantity is taken as read, whatever the grid shows. */
 const SURE = 0.7;
 
@@ -45,7 +45,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   if (blockOf) fillAnchors(declared, blockOf, grid.codes, grid.loc.cols * grid.rows);
 }
 
-function countCodes({ codes, loc, rows }: RunGrid): Counts {
+export function countCodes({ codes, loc, rows }: RunGrid): Counts {
   const counts = new Map<string, number>();
   for (const code of codes.slice(0, loc.cols * rows)) {
     if (code) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + 1);
@@ -54,7 +54,7 @@ function countCodes({ codes, loc, rows }: RunGrid): Counts {
 }
 
 /** The share of the grid's beads whose code is among `codes`. */
-function explained(codes: readonly string[], counts: Counts): number {
+export function explained(codes: readonly string[], counts: Counts): number {
   const total = [...counts.values()].reduce((sum, count) => sum + count, 0);
   const named = [...new Set(codes)].reduce((sum, code) => sum + (counts.get(code) ?? 0), 0);
   return total ? named / total : 0;
