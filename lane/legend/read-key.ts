@@ -36,14 +36,12 @@ export async function readKey(
   };
   const part = cutOut(picture, sheet);
   const grid = gridBox(part, loc);
-  const page = onWhitePaper(part, grid);
   const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 - sheet.y0 && y0 < rows.y1 - sheet.y0);
-  const blocks = blocksOf(page, grid).filter(isWanted);
+  const page = onWhitePaper(part, grid);
+  const print = findPrint(page, grid);
+  const blocks = print.blocks.filter(isWanted);
   if (!blocks.length) return [];
-  const lines = [
-    ...blocks.flatMap((block) => linesOnBlock(page, block)),
-    ...linesOnPaper(page, grid, blocks).filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks)),
-  ];
+  const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
   const wordings = await read(model, page, lines.slice(0, MOST_LINES));
   const entries = composeEntries(wordings, blocks, counts);
@@ -80,21 +78,44 @@ async function readMissed(
   return found.filter(({ text, sure }) => sure >= 0.5 && partOf(wordsOf(text)) !== null);
 }
 
-/** A grainy photograph shows its blocks' plain colours only when it is made smaller; it is large enough for that. */
-function blocksOf(page: PixelImage, grid: PixelBox): Block[] {
-  const grain = grainOf(page, grid);
-  if (grain < GRAINY || page.w * page.h < LARGE) return findBlocks(page, grid);
+interface Print {
+  blocks: Block[];
+  lines: PrintedLine[];
+}
+
+/**
+ * Grain and the stripes of photographed screens hide blocks and join letters, unless a picture is made smaller; small
+ * print is then lost. What either shows counts.
+ */
+function findPrint(page: PixelImage, grid: PixelBox): Print {
+  if (grainOf(page, grid) < GRAINY || page.w * page.h < LARGE) {
+    const blocks = findBlocks(page, grid);
+    return { blocks, lines: linesAround(page, grid, blocks) };
+  }
   const small = downscaleRGBArea(page, Math.max(page.w, page.h) / 2);
   const [across, down] = [page.w / small.w, page.h / small.h];
-  const moved = (box: PixelBox, x: number, y: number) => ({
-    x0: Math.round(box.x0 * x),
-    x1: Math.round((box.x1 + 1) * x) - 1,
-    y0: Math.round(box.y0 * y),
-    y1: Math.round((box.y1 + 1) * y) - 1,
-  });
-  const found = findBlocks(small, moved(grid, 1 / across, 1 / down));
-  return found.map((block) => ({ ...block, ...moved(block, across, down) }));
+  const smallGrid = resized(grid, 1 / across, 1 / down);
+  const found = findBlocks(small, smallGrid);
+  const whole = new Map(found.map((block) => [block, { ...block, ...resized(block, across, down) }]));
+  const blocks = [...whole.values()];
+  const large = linesAround(small, smallGrid, found).map((line) => ({
+    ...resized(line, across, down),
+    on: (line.on && whole.get(line.on)) ?? null,
+  }));
+  return { blocks, lines: [...linesAround(page, grid, blocks), ...large] };
 }
+
+const linesAround = (page: PixelImage, grid: PixelBox, blocks: readonly Block[]): PrintedLine[] => [
+  ...blocks.flatMap((block) => linesOnBlock(page, block)),
+  ...linesOnPaper(page, grid, blocks),
+];
+
+const resized = ({ x0, x1, y0, y1 }: PixelBox, across: number, down: number): PixelBox => ({
+  x0: Math.round(x0 * across),
+  x1: Math.round((x1 + 1) * across) - 1,
+  y0: Math.round(y0 * down),
+  y1: Math.round((y1 + 1) * down) - 1,
+});
 
 /** The lattice's pixels, outer lines included. */
 export function gridBox(
