@@ -48,27 +48,32 @@ function continued(places: readonly number[], length: number): number[] {
   const steps = places.slice(1).map((place, i) => place - places[i]);
   if (!steps.length) return [...places];
   const step = upperMedian(steps);
-  const between = places.flatMap((place, i) => {
-    const count = i + 1 < places.length ? Math.max(1, Math.round(steps[i] / step)) : 1;
-    return Array.from({ length: count }, (_, k) => place + (k * steps[i]) / count || place);
-  });
   const first = places[0];
   const last = places[places.length - 1];
-  for (let i = 1; first - i * step > 0; i++) between.unshift(first - i * step);
-  for (let i = 1; last + i * step < length; i++) between.push(last + i * step);
-  return between;
+  const all = [last];
+  for (const [i, gap] of steps.entries()) {
+    const count = Math.max(1, Math.round(gap / step));
+    for (let k = 0; k < count; k++) all.push(places[i] + (k * gap) / count);
+  }
+  for (let place = first - step; place > 0; place -= step) all.push(place);
+  for (let place = last + step; place < length; place += step) all.push(place);
+  return all;
 }
 
 const overlaps = (a: PixelBox, b: PixelBox): boolean =>
   a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 
-/** Legends stand in rows and columns: where both meet and no code was found, one must be looked for. */
+/**
+ * Legends stand in rows and columns: where both meet and no code was found, one must be looked for, and where a quantity
+ * stands without its code.
+ */
 export function missedCodes(
   page: PixelImage,
   entries: readonly LegendEntry[],
+  quantities: readonly PixelBox[],
   grid: PixelBox,
 ): PrintedLine[] {
-  if (entries.length < 2) return [];
+  if (!entries.length) return [];
   const lines = entries.map(({ line }) => line);
   const size = sizeOf(lines);
   const rows = continued(distinct(lines.map(middle), 0.7 * size.h), page.h);
@@ -84,35 +89,47 @@ export function missedCodes(
     !lines.some((line) => overlaps(box, line));
   const nearest = (box: PixelBox) =>
     Math.min(...lines.map((line) => Math.abs(box.x0 - line.x0) + Math.abs(box.y0 - line.y0)));
+  const pairs = pairsOf(entries).map(({ line, quantityLine }) => [quantityLine, line] as const);
+  const free = quantities.filter((quantity) => !pairs.some(([known]) => overlaps(known, quantity)));
+  const named = stepsFrom(pairs, free).filter(isFree);
   const boxes = rows
     .flatMap((y) => continued(columns, page.w).map((x) => boxAt(anchor, x, y, size)))
-    .filter(isFree)
+    .filter((box) => isFree(box) && !named.some((other) => overlaps(box, other)))
     .sort((a, b) => nearest(a) - nearest(b));
-  return boxes.slice(0, MOST).map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
+  return [...named, ...boxes].slice(0, MOST).map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
 }
 
 /** Codes whose quantity wasn't found have it where the others have theirs. */
 export function missedQuantities(entries: readonly LegendEntry[]): PrintedLine[] {
-  const whole = entries.flatMap(({ line, quantityLine }) =>
+  const pairs = pairsOf(entries).map(({ line, quantityLine }) => [line, quantityLine] as const);
+  const open = entries.flatMap(({ line, quantityLine }) => (quantityLine ? [] : [line]));
+  const isOnBlock = pairs.filter(([, { on }]) => on).length > 0.5 * pairs.length;
+  return stepsFrom(pairs, open).map((box, i) => ({ ...box, on: isOnBlock ? open[i].on : null }));
+}
+
+/** Codes and quantities that stand in lines of their own. */
+const pairsOf = (entries: readonly LegendEntry[]) =>
+  entries.flatMap(({ line, quantityLine }) =>
     quantityLine && quantityLine !== line ? [{ line, quantityLine }] : [],
   );
-  const open = entries.filter(({ quantityLine }) => !quantityLine);
-  if (!open.length || whole.length < 2) return [];
-  const size = sizeOf(whole.map(({ quantityLine }) => quantityLine));
-  const down = upperMedian(whole.map(({ line, quantityLine }) => middle(quantityLine) - middle(line)));
-  const ways = ANCHORS.flatMap((from) =>
-    ANCHORS.map((to) => {
-      const steps = whole.map(({ line, quantityLine }) => to(quantityLine) - from(line));
+
+/** Where lines stand that belong to `from` as the second of each pair does to the first. */
+function stepsFrom(
+  pairs: readonly (readonly [first: PixelBox, second: PixelBox])[],
+  from: readonly PixelBox[],
+): PixelBox[] {
+  if (!from.length || !pairs.length) return [];
+  const size = sizeOf(pairs.map(([, second]) => second));
+  const down = upperMedian(pairs.map(([first, second]) => middle(second) - middle(first)));
+  const ways = ANCHORS.flatMap((start) =>
+    ANCHORS.map((end) => {
+      const steps = pairs.map(([first, second]) => end(second) - start(first));
       const across = upperMedian(steps);
-      return { from, to, across, stray: upperMedian(steps.map((step) => Math.abs(step - across))) };
+      return { start, end, across, stray: upperMedian(steps.map((step) => Math.abs(step - across))) };
     }),
   );
-  const { from, to, across } = ways.reduce((best, way) => (way.stray < best.stray ? way : best));
-  const onBlock = whole.filter(({ quantityLine }) => quantityLine.on).length > 0.5 * whole.length;
-  return open.map(({ line }) => ({
-    ...boxAt(to, from(line) + across, middle(line) + down, size),
-    on: onBlock ? line.on : null,
-  }));
+  const { start, end, across } = ways.reduce((best, way) => (way.stray < best.stray ? way : best));
+  return from.map((line) => boxAt(end, start(line) + across, middle(line) + down, size));
 }
 
 /** The block that a code's place lies on, as large as the others'; null where it is paper. */

@@ -45,7 +45,12 @@ export async function readKey(
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
   const wordings = await read(model, page, lines.slice(0, MOST_LINES));
   const entries = composeEntries(wordings, blocks, counts);
-  const codes = await readMissed(model, page, missedCodes(page, entries, grid), ({ code }) => code);
+  const quantityLines = wordings.filter(({ text, sure }) => {
+    const { code, quantity } = wordsOf(text);
+    return sure >= 0.5 && code === null && quantity !== null;
+  });
+  const places = missedCodes(page, entries, quantityLines, grid);
+  const codes = await readMissed(model, page, places, ({ code }) => code);
   // A glance at an empty place may read anything, so only the grid's codes count that no line has named.
   const known = new Set(entries.map(({ code }) => code));
   const isMissed = ({ text }: Wording) => {
