@@ -1,4 +1,5 @@
 import { drawColourList, sentList } from './colour-list.ts';
+import { BEADS } from './colours.ts';
 import { heldOutFaces } from './fonts.ts';
 import { LAYOUTS } from './legends/layouts.ts';
 import { chooseLook, type LegendKind } from './look.ts';
@@ -25,6 +26,11 @@ export const LEGEND_KINDS = [
 
 /** Legends as single apps lay them out. */
 export const LEGEND_LAYOUTS = Object.keys(LAYOUTS) as (keyof typeof LAYOUTS)[];
+
+const GREYS = BEADS.filter(({ colour }) => {
+  const brightest = Math.max(...colour);
+  return brightest >= 91 && brightest <= 204 && brightest - Math.min(...colour) < 20;
+});
 
 /** How large the legend is printed, and what then happened to the chart. */
 const SENT = {
@@ -57,6 +63,7 @@ export function* legendCharts(kind: LegendKind, way: LegendWay, count: number, s
       screen: false,
       legend: kind,
       legendText: random.whole(...text),
+      ...(kind === 'app-greys' && { beads: GREYS }),
       // Apps put them nowhere else.
       ...(kind in LAYOUTS && { legendPlace: 'below' }),
     });

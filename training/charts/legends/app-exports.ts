@@ -82,29 +82,33 @@ function centred(write: Pen['onField'], pen: Pen, words: string, from: number, t
   return left;
 }
 
+/** A badge with its code, and the quantity in a white box right of it. */
+const boxes = layoutOf((random, text, width) => {
+  const field = {
+    w: Math.round(text * (width('M28') + random.between(0.5, 1.2))),
+    h: Math.round(text * random.between(1.5, 2.4)),
+  };
+  const box = Math.round(text * (width('8888') + random.between(0.6, 1.2)));
+  const gap = Math.round(text * random.between(0.5, 1.2));
+  return {
+    text,
+    field,
+    besides: { w: box + gap, h: gap },
+    radius: random.chance(0.5) ? 0 : text * 0.2,
+    write: (pen, code, quantity) => {
+      const middle = field.h / 2;
+      pen.fill(field.w, 0, box, field.h);
+      centred(pen.onPaper, pen, quantity, field.w, field.w + box, middle);
+      return centred(pen.onField, pen, code, 0, field.w, middle);
+    },
+  };
+});
+
 /** Legends as pattern apps export them. */
 export const APP_EXPORTS = {
-  /** A badge with its code, and the quantity in a white box right of it. */
-  'app-boxes': layoutOf((random, text, width) => {
-    const field = {
-      w: Math.round(text * (width('M28') + random.between(0.5, 1.2))),
-      h: Math.round(text * random.between(1.5, 2.4)),
-    };
-    const box = Math.round(text * (width('8888') + random.between(0.6, 1.2)));
-    const gap = Math.round(text * random.between(0.5, 1.2));
-    return {
-      text,
-      field,
-      besides: { w: box + gap, h: gap },
-      radius: random.chance(0.5) ? 0 : text * 0.2,
-      write: (pen, code, quantity) => {
-        const middle = field.h / 2;
-        pen.fill(field.w, 0, box, field.h);
-        centred(pen.onPaper, pen, quantity, field.w, field.w + box, middle);
-        return centred(pen.onField, pen, code, 0, field.w, middle);
-      },
-    };
-  }),
+  'app-boxes': boxes,
+  /** The same with nothing but greys, which no colour tells from paper and print. */
+  'app-greys': boxes,
   /** Code above quantity, both on the block. */
   'app-stacked': layoutOf((random, text, width) => {
     const field = {
@@ -175,6 +179,26 @@ export const APP_EXPORTS = {
       radius: random.chance(0.5) ? 0 : text * 0.3,
       write: (pen, code, quantity) =>
         centred(pen.onField, pen, `${code}(${quantity})`, 0, field.w, field.h / 2),
+    };
+  }),
+  /** Wide blocks with nothing but the code, a row of quantities right under them. */
+  'app-under': layoutOf((random, text, width, { pitch }) => {
+    const field = {
+      w: Math.round(Math.max(60, 2.6 * pitch, text * (width('M28') + random.between(1, 3)))),
+      h: Math.round(Math.max(24, text * random.between(1.6, 2.6))),
+    };
+    return {
+      text,
+      field,
+      besides: {
+        w: Math.round(text * random.between(0.3, 0.9)),
+        h: Math.round(text * random.between(1.6, 2.2)),
+      },
+      radius: random.chance(0.5) ? 0 : text * 0.3,
+      write: (pen, code, quantity) => {
+        centred(pen.onPaper, pen, quantity, 0, field.w, field.h + 0.75 * text);
+        return centred(pen.onField, pen, code, 0, field.w, field.h / 2);
+      },
     };
   }),
 } satisfies Record<string, Layout>;
