@@ -156,36 +156,46 @@ function inLine(drafts: readonly Draft[], counts: ReadonlyMap<string, number>): 
   });
 }
 
-/** How far off a quantity is that stands right of an entry with no other entry between; null when it doesn't. */
-function besideOnPaper({ line, box }: Draft, quantity: Wording, entries: readonly Draft[]): number | null {
+/** Where a legend may print quantities, seen from an entry: how far off one is, or null when it isn't there. */
+type Place = (entry: Draft, quantity: Wording, entries: readonly Draft[]) => number | null;
+
+/** Right of the entry, with no other entry between. */
+const besideOnPaper: Place = ({ line, box }, quantity, entries) => {
   if (quantity.on !== null || quantity.x0 <= line.x1 || !sharesRow(line, quantity)) return null;
   const isCut = entries.some(
     (other) => other.box.x0 > box.x1 && other.box.x0 < quantity.x0 && sharesRow(other.line, line),
   );
   return isCut ? null : quantity.x0 - line.x1;
-}
+};
 
-/** Where a legend may print quantities, seen from the entry. Each says how far off one is, or null when it isn't there. */
-const PLACES: readonly ((entry: Draft, quantity: Wording, entries: readonly Draft[]) => number | null)[] = [
-  function onSameBlock(entry, quantity, entries) {
-    // Of a block as pale as the paper only the print is known.
-    if (!entry.block) return besideOnPaper(entry, quantity, entries);
-    return quantity.on === entry.block ? Math.abs(quantity.x0 - entry.line.x1) : null;
-  },
-  function below({ line }, quantity) {
-    const gap = quantity.y0 - line.y1;
-    const aside = Math.abs(middle(quantity.x0, quantity.x1) - middle(line.x0, line.x1));
-    const isBelow = quantity.on === null && gap > 0 && gap < 2.6 * height(line);
-    return isBelow && aside <= 1.2 * height(line) ? gap + aside : null;
-  },
-  besideOnPaper,
-];
+const onSameBlock: Place = (entry, quantity, entries) => {
+  // Of a block as pale as the paper only the print is known.
+  if (!entry.block) return besideOnPaper(entry, quantity, entries);
+  // Bars of like colours may be taken for one block: what stands before the code is the neighbour's.
+  const isBefore = quantity.x1 < entry.line.x0 && sharesRow(quantity, entry.line);
+  return quantity.on === entry.block && !isBefore ? Math.abs(quantity.x0 - entry.line.x1) : null;
+};
+
+const below: Place = ({ line }, quantity) => {
+  const gap = quantity.y0 - line.y1;
+  const aside = Math.abs(middle(quantity.x0, quantity.x1) - middle(line.x0, line.x1));
+  const isBelow = quantity.on === null && gap > 0 && gap < 2.6 * height(line);
+  return isBelow && aside <= 1.2 * height(line) ? gap + aside : null;
+};
+
+/** The rest of the code's line of print, or on its block. */
+const close: Place = (entry, quantity, entries) => {
+  const { line } = entry;
+  const gap = quantity.x0 - line.x1;
+  const goesOn = quantity.on === line.on && gap > 0 && gap < 2.5 * height(line) && sharesRow(line, quantity);
+  return goesOn ? gap : onSameBlock(entry, quantity, entries);
+};
 
 /** Quantities stand in the same place for all entries of a legend: the one where most have one. */
 function assignQuantities(entries: readonly Draft[], quantities: readonly Wording[]): void {
   const open = entries.filter(({ quantity }) => quantity === null);
-  // Where most quantities stand in one line with their codes, the others are the rest of such a line.
-  const places = open.length < 0.5 * entries.length ? [PLACES[0]] : PLACES;
+  // Where most quantities were read with their codes, the others must stand as close.
+  const places = open.length < 0.5 * entries.length ? [close] : [onSameBlock, below, besideOnPaper];
   let best: Map<Draft, Wording> = new Map();
   for (const distanceAt of places) {
     const pairs = open.flatMap((entry) =>
