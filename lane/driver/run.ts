@@ -30,6 +30,7 @@ import { countRouted, gridLegend } from './stages/grid-legend.ts';
 import { legendRead } from './stages/legend-read.ts';
 import { decideRoute } from './stages/route.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
+import { stripEmbed } from './stages/strip-embed.ts';
 import type { RunPicture } from './state.ts';
 
 type Stages = Readonly<Record<string, Stage>>;
@@ -40,6 +41,7 @@ export const READING: Stages = {
   geometry,
   'cell-read': cellRead,
   scanLegend: legendRead,
+  'strip-embed': stripEmbed,
   route: decideRoute,
   appstyle: readAppKey,
   'appstyle-rename': renameMisread,

@@ -73,8 +73,15 @@ export const LEGEND_SWITCHES = {
   LEG_BARWT: kill,
   NO_FAINT: presence,
   LEG_BARPOOL: experiment,
-  LEG_BARSPLIT: experiment,
+  LEG_BARSPLIT: kill,
   LEG_BARPOOL_MAX: number(36),
+
+  NO_EMBED: presence,
+  LEG_PHBAND: kill,
+  LEG_EMBED_TRUST: presence,
+  LEG_EMBED_TRUST_RATE: number(0.6),
+  LEG_EMBED_TRUST_MIN: number(8),
+  LEG_EMBED_TRUST_DE: number(25),
 
   // Which code a colour bar has
   BAR_COL_CAP: number(40),

@@ -54,11 +54,11 @@ interface Slot {
 }
 
 function slotsOf({ rgb, w }: StripImage, { from, to }: Run): Slot[] {
+  // Large print covers the middle.
+  const edge = Math.max(1, Math.round(0.18 * (to - from + 1)));
+  const rows = Array.from({ length: edge }, (_, i) => [from + i, to - i]).flat();
   const columns = Array.from({ length: w }, (_, x) => {
-    const channel = (offset: number) =>
-      upperMedian(
-        Uint8Array.from({ length: to - from + 1 }, (_, i) => rgb[3 * ((from + i) * w + x) + offset]),
-      );
+    const channel = (offset: number) => upperMedian(rows.map((y) => rgb[3 * (y * w + x) + offset]));
     return [channel(0), channel(1), channel(2)] as const;
   });
   return Array.from({ length: Math.ceil(w / SLOT) }, (_, slot) => {
@@ -91,7 +91,24 @@ function colouredBars(image: StripImage, body: Run): Run[] {
     }
     return bars;
   });
-  return stretches.filter((bar) => runLength(bar) >= NARROWEST);
+  return partTwins(stretches.filter((bar) => runLength(bar) >= NARROWEST));
+}
+
+/** Neighbours of nearly one colour look like one bar, twice as wide as the others. */
+function partTwins(bars: readonly Run[]): Run[] {
+  const widths = bars.map(runLength).sort((a, b) => a - b);
+  const isMultiple = (width: number, of: number) =>
+    Math.abs(width - Math.round(width / of) * of) <= 0.15 * of && width > 0.8 * of;
+  const usual = widths.find(
+    (width) => widths.filter((other) => isMultiple(other, width)).length > 0.8 * bars.length,
+  );
+  if (!usual) return [...bars];
+  return bars.flatMap(({ from, to }) => {
+    const width = to - from + 1;
+    const count = Math.max(1, Math.round(width / usual));
+    const start = (bar: number) => from + Math.round((bar * width) / count);
+    return Array.from({ length: count }, (_, bar) => ({ from: start(bar), to: start(bar + 1) - 1 }));
+  });
 }
 
 /** A white bar shows by its print alone. */

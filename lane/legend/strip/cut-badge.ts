@@ -34,7 +34,7 @@ export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
   const glyph = parts && moved(parts.glyph, inner.x0, inner.y0);
   return {
     box,
-    print: moved(unite(pieces), inner.x0, inner.y0),
+    print: [moved(unite(pieces), inner.x0, inner.y0)],
     parts: parts && glyph && { ...parts, glyph },
     colour: bodyColour(image, box),
     row: 0,

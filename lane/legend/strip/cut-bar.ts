@@ -15,6 +15,7 @@ import {
   moved,
   type PrintParts,
   type StripItem,
+  stretchesOf,
   unite,
   withoutBrackets,
 } from './item.ts';
@@ -35,7 +36,7 @@ export function cutBar(ctx: EngineContext, image: StripImage, box: PixelBox, row
   const parts = words && partsOf(ctx, levels, mask, words);
   return {
     box,
-    print: moved(unite(pieces), box.x0, box.y0),
+    print: stretchesOf(pieces).map((stretch) => moved(stretch, box.x0, box.y0)),
     parts: parts && { ...parts, glyph: moved(parts.glyph, box.x0, box.y0) },
     colour: groundColour(image, box, mask),
     row,

@@ -36,7 +36,7 @@ export function cutStrip(
 const inPicture = ({ box, print, parts, ...rest }: StripItem, y0: number): StripItem => ({
   ...rest,
   box: moved(box, 0, y0),
-  print: moved(print, 0, y0),
+  print: print.map((stretch) => moved(stretch, 0, y0)),
   parts: parts && { ...parts, glyph: moved(parts.glyph, 0, y0) },
 });
 

@@ -9,8 +9,8 @@ import type { StripImage } from './strip-image.ts';
 export interface StripItem {
   /** The badge or bar. */
   box: PixelBox;
-  /** All that is printed on it. */
-  print: PixelBox;
+  /** All that is printed on it, in one stretch or, where code and quantity stand far apart, in two. */
+  print: PixelBox[];
   /** Its parts; null where they run into each other. */
   parts: PrintParts | null;
   /** Its colour beside the print. */
@@ -77,6 +77,12 @@ export function joinWords<Piece extends PixelBox>(pieces: readonly Piece[], gap:
     else words.push([piece]);
   }
   return words;
+}
+
+/** Print in stretches that can be read as lines: a wider gap confuses the model. */
+export function stretchesOf(pieces: readonly PixelBox[]): PixelBox[] {
+  const height = upperMedian(pieces.map((piece) => boxSize(piece).h));
+  return joinWords(pieces, 1.8 * height).map(unite);
 }
 
 export const fromLeft = <Piece extends PixelBox>(pieces: readonly Piece[]): Piece[] =>

@@ -64,18 +64,17 @@ export async function readPieces(
   });
 }
 
-/** Reads the print of each colour as one line; null where that doesn't say a code. */
+/** Reads the print of each colour as a line; null where that doesn't say a code. */
 export async function readWhole(
   model: ModelSession,
   image: PixelImage,
   items: readonly StripItem[],
 ): Promise<(ItemReading | null)[]> {
-  const lines = await readLines(
-    model,
-    image,
-    items.map(({ print }) => withMargin(print)),
-  );
-  return lines.map(({ text }) => {
+  const stretches = items.flatMap(({ print }) => print);
+  const lines = await readLines(model, image, stretches.map(withMargin));
+  let next = 0;
+  return items.map(({ print }) => {
+    const text = print.map(() => lines[next++].text).join(' ');
     const { code, quantity } = wordsOf(text);
     return code ? { ...sureScores(code), quantity: quantity || null } : null;
   });

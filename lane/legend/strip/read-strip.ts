@@ -102,7 +102,7 @@ function assemble(ctx: EngineContext, read: readonly ReadItem[], areBars: boolea
 }
 
 function barOf({ item: { box, print, parts, colour }, reading }: ReadItem): StripBar {
-  const glyph = parts?.glyph ?? print;
+  const glyph = parts?.glyph ?? print[0];
   const { w, h } = boxSize(glyph);
   return {
     free: codeRead(reading),
