@@ -4,7 +4,7 @@ import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
-import type { LegendEntry } from './entries.ts';
+import type { LegendEntry, Wording } from './entries.ts';
 import type { PrintedLine } from './print.ts';
 
 /** More places than that aren't a legend's gaps. */
@@ -29,6 +29,13 @@ const sizeOf = (lines: readonly PixelBox[]) => ({
   w: Math.max(...lines.map((line) => boxSize(line).w)),
   h: upperMedian(lines.map(height)),
 });
+
+/** A legend's codes have up to three characters, also where the lines that were found have but two. */
+function codeSize(lines: readonly Wording[]): { w: number; h: number } {
+  const { w, h } = sizeOf(lines);
+  const letter = upperMedian(lines.map((line) => boxSize(line).w / Math.max(1, line.text.length)));
+  return { w: Math.max(w, Math.round(3 * letter)), h };
+}
 
 /** Sorted places that are the same but for a little, as one each. */
 function distinct(places: readonly number[], apart: number): number[] {
@@ -75,7 +82,7 @@ export function missedCodes(
 ): PrintedLine[] {
   if (!entries.length) return [];
   const lines = entries.map(({ line }) => line);
-  const size = sizeOf(lines);
+  const size = codeSize(lines);
   const rows = continued(distinct(lines.map(middle), 0.7 * size.h), page.h);
   const [anchor, columns] = ANCHORS.map((at) => [at, distinct(lines.map(at), 0.7 * size.h)] as const).reduce(
     (best, other) => (other[1].length < best[1].length ? other : best),
@@ -103,6 +110,12 @@ export function missedCodes(
 export function missedQuantities(entries: readonly LegendEntry[]): PrintedLine[] {
   const pairs = pairsOf(entries).map(({ line, quantityLine }) => [line, quantityLine] as const);
   const open = entries.flatMap(({ line, quantityLine }) => (quantityLine ? [] : [line]));
+  const whole = entries.flatMap(({ line, quantityLine }) => (quantityLine === line ? [line] : []));
+  if (whole.length > pairs.length) {
+    // Most lines name code and quantity: of the others the end wasn't seen.
+    const size = sizeOf(whole);
+    return open.map((line) => ({ ...line, x1: Math.max(line.x1, line.x0 + size.w - 1) }));
+  }
   const isOnBlock = pairs.filter(([, { on }]) => on).length > 0.5 * pairs.length;
   return stepsFrom(pairs, open).map((box, i) => ({ ...box, on: isOnBlock ? open[i].on : null }));
 }

@@ -16,6 +16,8 @@ import { onWhitePaper } from './white-paper.ts';
 const MOST_LINES = 400;
 const LARGE = 1_500_000;
 const GRAINY = 5;
+/** Print that a legend's layout or its grid speaks for needn't be read surely. */
+const LIKELY = 0.25;
 
 /**
  * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
@@ -80,7 +82,7 @@ async function readMissed(
   partOf: (words: Words) => unknown,
 ): Promise<Wording[]> {
   const found = places.length ? await read(model, page, places) : [];
-  return found.filter(({ text, sure }) => sure >= 0.5 && partOf(wordsOf(text)) !== null);
+  return found.filter(({ text, sure }) => sure >= LIKELY && partOf(wordsOf(text)) !== null);
 }
 
 interface Print {
