@@ -46,18 +46,31 @@ export function ppDetPre(rgb: Uint8Array, w: number, h: number, T: number): Dete
   const ratio = enlargement(w, h, T);
   const H = inputSide(h, ratio);
   const W = inputSide(w, ratio);
+  const [rows, columns] = [Math.min(H, Math.ceil(h * ratio)), Math.min(W, Math.ceil(w * ratio))];
   const data = new Float32Array(3 * H * W);
-  for (let y = 0; y < H; y++) {
+  for (let channel = 0; channel < 3; channel++) {
+    const white = (1 - MEANS[channel]) / SPREADS[channel];
+    data.fill(white, channel * H * W, (channel + 1) * H * W);
+  }
+  // Millions of pixels: what a row or a column shares is worked out once.
+  const places = Array.from({ length: columns }, (_, x) => between(x, ratio, w));
+  const firsts = Int32Array.from(places, ([first]) => 3 * first);
+  const seconds = Int32Array.from(places, ([, second]) => 3 * second);
+  const shares = Float64Array.from(places, ([, , share]) => share);
+  const blended = new Float64Array(3 * w);
+  for (let y = 0; y < rows; y++) {
     const [y0, y1, dy] = between(y, ratio, h);
-    for (let x = 0; x < W; x++) {
-      const [x0, x1, dx] = between(x, ratio, w);
-      const isInside = y < h * ratio && x < w * ratio;
-      for (let channel = 0; channel < 3; channel++) {
-        const at = (row: number, column: number) => rgb[(row * w + column) * 3 + channel];
-        const above = at(y0, x0) * (1 - dx) + at(y0, x1) * dx;
-        const below = at(y1, x0) * (1 - dx) + at(y1, x1) * dx;
-        const value = isInside ? above * (1 - dy) + below * dy : 255;
-        data[(channel * H + y) * W + x] = (value / 255 - MEANS[channel]) / SPREADS[channel];
+    const [above, below] = [y0 * w * 3, y1 * w * 3];
+    for (let i = 0; i < blended.length; i++) {
+      blended[i] = rgb[above + i] * (1 - dy) + rgb[below + i] * dy;
+    }
+    for (let channel = 0; channel < 3; channel++) {
+      const [scale, offset] = [1 / (255 * SPREADS[channel]), MEANS[channel] / SPREADS[channel]];
+      const row = (channel * H + y) * W;
+      for (let x = 0; x < columns; x++) {
+        const left = blended[firsts[x] + channel];
+        const right = blended[seconds[x] + channel];
+        data[row + x] = (left + (right - left) * shares[x]) * scale - offset;
       }
     }
   }
