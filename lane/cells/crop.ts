@@ -19,14 +19,17 @@ interface Cut {
 export const cropCells = (image: PixelImage, loc: GridGeometry, cut?: Cut): CellPatch[] =>
   Array.from({ length: loc.cols * loc.rows }, (_, i) => cropCell(image, loc, i, cut));
 
-export function cropCell(
+export const cropCell = (image: PixelImage, loc: GridGeometry, index: number, cut?: Cut): CellPatch =>
+  cropPlace(image, loc, index % loc.cols, Math.floor(index / loc.cols), cut);
+
+/** Like `cropCell`; the place may lie just outside the lattice. */
+export function cropPlace(
   { rgb, w, h }: PixelImage,
   loc: GridGeometry,
-  index: number,
+  column: number,
+  row: number,
   { size = CELL, inset = INSET, shift: [right, down] = [0, 0] }: Cut = {},
 ): CellPatch {
-  const column = index % loc.cols;
-  const row = Math.floor(index / loc.cols);
   // Each grid line is computed from its number and rounded once, so that neighbours share it.
   const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset + right);
   const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset + right);

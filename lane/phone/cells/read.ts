@@ -1,9 +1,13 @@
+import { cropPlace } from '../../cells/crop.ts';
+import { topProbability } from '../../cells/logits.ts';
+import { blankProbability, codeOf, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from '../../cells/model.ts';
+import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { OcrRead } from '../../core/sessions.ts';
+import type { ModelSession, OcrRead } from '../../core/sessions.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
 import { distinctPatches } from '../../image/same-patches.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { ppCropKey } from '../../text/crop-readers.ts';
 import { ppRecVariants } from '../../text/read.ts';
 import { logLine } from '../progress.ts';
@@ -14,8 +18,37 @@ const NOTHING: OcrRead = { text: '', conf: 0 };
 /** What a phone takes in one message. */
 const BOXES_AT_ONCE = 32;
 
-/** Reads cells as text, each place of the picture once in an attempt. A cell that can't be read has no text. */
-export async function readCells(
+/** Reads the codes printed in some cells; one that can't be read has no text. */
+export const readCells = (
+  ctx: EngineContext,
+  run: PhoneRun,
+  lattice: GridGeometry,
+  cells: readonly Cell[],
+): Promise<OcrRead[]> =>
+  run.sessions.cell
+    ? readByCellModel(run.sessions.cell, run.picture, lattice, cells)
+    : readAsTexts(ctx, run, lattice, cells);
+
+/** Much quicker than reading texts, and better with small ones. */
+async function readByCellModel(
+  model: ModelSession,
+  picture: PixelImage,
+  lattice: GridGeometry,
+  cells: readonly Cell[],
+): Promise<OcrRead[]> {
+  if (!cells.length) return [];
+  const patches = cells.map(({ column, row }) => cropPlace(picture, lattice, column, row));
+  const scores = await scoreCells(model, patches, CELL);
+  return cells.map((_, i) => {
+    if ((blankProbability(scores, i) ?? 0) >= 0.5) return NOTHING;
+    const letter = topProbability(scores.letter, i * LETTER_CLASSES, LETTER_CLASSES);
+    const number = topProbability(scores.num, i * NUMBER_CLASSES, NUMBER_CLASSES);
+    return { text: codeOf(scores, i), conf: Math.min(letter, number) };
+  });
+}
+
+/** Each place of the picture is read once in an attempt. */
+async function readAsTexts(
   ctx: EngineContext,
   run: PhoneRun,
   lattice: GridGeometry,
