@@ -1,3 +1,4 @@
+import { calibRows } from './calibration/row-pitch.ts';
 import { cropCells } from './cells/crop.ts';
 import { trimLegend } from './cells/legend-trim.ts';
 import { type CellCodes, recognizeCells } from './cells/read.ts';
@@ -91,6 +92,9 @@ const recognizeCellsInRow = (
     },
   );
 
+const calibRowsInRow = (ctx: EngineContext, rgb: Uint8Array, w: number, h: number, loc: GridGeometry) =>
+  calibRows(ctx, { rgb, w, h }, loc);
+
 const chipStripFindInRow = (
   ctx: EngineContext,
   rgb: Uint8Array,
@@ -169,6 +173,7 @@ export function createEngine(host: EngineHost) {
     cropCells: cropCellsInRow,
     recognizeCells: bind(recognizeCellsInRow),
     trimLegend: bind(trimLegend),
+    calibRows: bind(calibRowsInRow),
     chipStripFind: bind(chipStripFindInRow),
     latticeLegendBand: bind(latticeLegendBand),
     scanLegend: bind(scanLegend),

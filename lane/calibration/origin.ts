@@ -40,7 +40,7 @@ export async function settleOrigin(
 }
 
 /** By how much the best code leads, on average over some cells that hold one; 0 when none does. */
-async function clarity(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
+export async function clarity(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
   const cells = loc.cols * loc.rows;
   const count = Math.min(SAMPLE, cells);
   const sample = Array.from({ length: count }, (_, i) => Math.floor(((i + 0.5) * cells) / count));

@@ -101,11 +101,12 @@ const DOUBT = 2;
 
 /**
  * Empties cells of the outermost ring whose colour isn't that of their code: a ruler's numbers read as beads. Only
- * doubtful ones: uneven light changes the colour of real beads at the edges of a photograph as much.
+ * doubtful ones: uneven light changes the colour of real beads at the edges of a photograph as much. Answers how many.
  */
-export function purgeEdges({ setting }: EngineContext, read: CellRead): void {
+export function purgeEdges({ setting }: EngineContext, read: CellRead): number {
   const { cells, codes, gcols, logits } = read;
-  if (!gcols) return;
+  if (!gcols) return 0;
+  let cleared = 0;
   const cores = cells.map(coreColour);
   const buckets = bucketsOf(codes, cores);
   const lastRow = cells.length - gcols;
@@ -114,8 +115,11 @@ export function purgeEdges({ setting }: EngineContext, read: CellRead): void {
     const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
     if (!bucket || bucket.cells.length < 30) continue;
     if (logits && readMargin(logits.L, logits.N, i) >= DOUBT) continue;
-    if (colourDistance(cores[i], bucket.colour) >= setting('EDGE_PURGE_DE')) codes[i] = null;
+    if (colourDistance(cores[i], bucket.colour) < setting('EDGE_PURGE_DE')) continue;
+    codes[i] = null;
+    cleared++;
   }
+  return cleared;
 }
 
 /** The mean of a cell's innermost 8 × 8 pixels. */

@@ -45,6 +45,8 @@ export interface CellReadResult {
   logitStore: CellLogits | null;
   /** Cells emptied because they show nothing but a watermark. */
   wmBlanks: number;
+  /** Cells at the chart's edge emptied because a ruler's number was read in them. */
+  edgeCleared: number;
   /** A specialist read the chart instead of the base model. */
   routed2: boolean;
   routeRate: number;
@@ -109,13 +111,14 @@ export async function recognizeCells(
     recodeByColour(read);
     if (setting('BG_PURGE')) purgeNoise(read);
   }
-  if (setting('EDGE_PURGE')) purgeEdges(ctx, read);
+  const edgeCleared = setting('EDGE_PURGE') ? purgeEdges(ctx, read) : 0;
   return {
     codes: read.codes,
     colours: medians,
     filled: setting('INK_GATE') ? cells.length : inked.length,
     logitStore: read.logits,
     wmBlanks,
+    edgeCleared,
     routed2,
     routeRate,
   };

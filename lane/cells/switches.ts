@@ -28,6 +28,9 @@ export const CELLS_SWITCHES = {
   FONT_ROUTE_AO: number(0.6),
   FONT_ROUTE_AM: number(0.3),
 
+  /** Taking a ruler's numbers, and other lines without beads, off a found lattice. */
+  TOP_RULER_TRIM: kill,
+
   // Reading cells
   INK_GATE: presence,
   CONSTRAINT_DECODE: unlessOff,

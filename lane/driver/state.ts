@@ -19,6 +19,10 @@ export interface RunPicture extends RgbImage {
 /** The chart's lattice and what was read in its cells. */
 export interface RunGrid {
   loc: GridGeometry;
+  /** The lattice was found by the chart's beads, not by its lines. */
+  beadRescued: boolean;
+  /** Its columns follow the codes' print, not the colours. */
+  followsPrint: boolean;
   /** One patch per cell of the lattice. */
   cells: CellPatch[];
   /** The colour of each of them. */
@@ -96,6 +100,8 @@ export function createRun({ keepsOrigins, ...start }: Start): RecognitionRun {
 
 const emptyGrid = (): RunGrid => ({
   loc: { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 },
+  beadRescued: false,
+  followsPrint: false,
   cells: [],
   colours: [],
   asRead: [],

@@ -84,20 +84,39 @@ async function predictBox(
   model: ModelSession,
   { lattice, features }: CropQuestion,
 ): Promise<Prediction | null> {
-  const X = wholeCells(lattice.X);
-  const Y = wholeCells(lattice.Y);
-  const left = lattice.X.count - X.count;
-  const top = lattice.Y.count - Y.count;
-  const data = cropFeatures(features, left, top, X.count, Y.count);
+  const whole = { X: wholeCells(lattice.X), Y: wholeCells(lattice.Y) };
+  const left = lattice.X.count - whole.X.count;
+  const top = lattice.Y.count - whole.Y.count;
+  return judgeLines(model, lattice, cropFeatures(features, left, top, whole.X.count, whole.Y.count));
+}
+
+/** The box of a chart's cells in a lattice of any size. */
+export async function findLargeBox(
+  model: ModelSession,
+  image: PixelImage,
+  lattice: Lattice,
+): Promise<Box | null> {
+  const whole = { X: wholeCells(lattice.X), Y: wholeCells(lattice.Y) };
+  const features = buildFeatures(image, whole, { columns: whole.X.count, rows: whole.Y.count });
+  return (await judgeLines(model, lattice, features))?.box ?? null;
+}
+
+/** Has every column and row judged; `features` describe the lattice's whole cells only. */
+async function judgeLines(
+  model: ModelSession,
+  { X, Y }: Lattice,
+  features: Float32Array,
+): Promise<Prediction | null> {
+  const [columnCount, rowCount] = [wholeCells(X).count, wholeCells(Y).count];
   const { col_logits, row_logits } = await model.run({
-    feat: { data, dims: [1, CHANNELS, Y.count, X.count] },
+    feat: { data: features, dims: [1, CHANNELS, rowCount, columnCount] },
   });
   const columns = spanOf(col_logits.data);
   const rows = spanOf(row_logits.data);
   if (!columns || !rows) return null;
   const shift = ([first, last]: Span, cells: number): Span => [first + cells, last + cells];
   return {
-    box: { X: shift(columns.span, left), Y: shift(rows.span, top) },
+    box: { X: shift(columns.span, X.count - columnCount), Y: shift(rows.span, Y.count - rowCount) },
     conf: Math.min(columns.conf, rows.conf),
   };
 }

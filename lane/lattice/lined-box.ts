@@ -69,14 +69,17 @@ export function fitCanvas(image: PixelImage, lattice: Lattice): Lattice | null {
   return X && Y && { X, Y };
 }
 
+/** Cells that a grid cut in two may miss along the cut. */
+const NEAR_CUT = 2;
+
 /** Whether a box ends only where its lattice was cut off, so that the grid may well go on. */
 export const isCutOff = (whole: Lattice, part: Lattice, box: Box): boolean =>
   SIDES.some(({ axis, end }) => {
     const start = Math.round((part[axis].origin - whole[axis].origin) / whole[axis].pitch);
     const edge = box[axis][end];
     return end === 0
-      ? edge === 0 && start > 0
-      : edge === part[axis].count - 1 && start + part[axis].count < whole[axis].count;
+      ? start > 0 && edge < NEAR_CUT
+      : start + part[axis].count < whole[axis].count && edge >= part[axis].count - NEAR_CUT;
   });
 
 const quantile = (values: number[], share: number): number =>

@@ -7,8 +7,8 @@ import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
 import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
-import { geometryOf, type Located } from './geometry.ts';
-import { cropByModel, exportCells } from './gridcrop.ts';
+import { geometryOf, type Located, type TooLarge } from './geometry.ts';
+import { cropByModel, exportCells, findLargeBox } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
@@ -64,16 +64,10 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   if (setting('GRIDCROP_EXPORT') && Math.max(whole.X.count, whole.Y.count) <= EXPORT_MAX) {
     await exportCells(ctx, image, whole).catch(() => {});
   }
-  let lattice = fitCanvas(image, whole);
-  const tooLarge = { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count } as const;
-  if (!lattice) return tooLarge;
-
-  const features = buildFeatures(image, lattice);
-  const maskBox = await findMaskBox(sessions.bound, features);
-  if (!maskBox) return null;
-  if (isCutOff(whole, lattice, maskBox)) return tooLarge;
-  trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
-  let box = await findPrintedBox(search, lattice, features, maskBox, opts);
+  const judged = await judgeCells(search, whole, opts);
+  if (!judged || 'tooLarge' in judged) return judged;
+  const { maskBox } = judged;
+  let { lattice, printedBox: box } = judged;
   if (!setting('LINE_REFINE_OFF')) {
     lattice = refitToLines(ctx, search.scans, lattice, box);
     if (setting('LINE_EXT')) {
@@ -91,6 +85,36 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   if (lined && sessions.cell) box = await keepCodes(sessions.cell, image, lattice, box, lined);
   const loc = cutOut(lattice, box);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
+}
+
+interface JudgedCells {
+  /** The part of the picture's lattice that was judged. */
+  lattice: Lattice;
+  /** The cells that belong to the chart. */
+  maskBox: Box;
+  /** Those that surely have printed lines. */
+  printedBox: Box;
+}
+
+/** Only the model for single columns and rows can judge a chart larger than the other one's canvas. */
+async function judgeCells(
+  search: Search,
+  whole: Lattice,
+  opts: LocateOptions,
+): Promise<JudgedCells | TooLarge | null> {
+  const { ctx, sessions, image } = search;
+  const lattice = fitCanvas(image, whole);
+  const features = lattice && buildFeatures(image, lattice);
+  const maskBox = features && (await findMaskBox(sessions.bound, features));
+  if (features && !maskBox) return null;
+  if (lattice && maskBox && !isCutOff(whole, lattice, maskBox)) {
+    trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
+    return { lattice, maskBox, printedBox: await findPrintedBox(search, lattice, features, maskBox, opts) };
+  }
+  const box = sessions.gridcrop && (await findLargeBox(sessions.gridcrop, image, whole));
+  trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
+  if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
+  return { lattice: whole, maskBox: box, printedBox: box };
 }
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */

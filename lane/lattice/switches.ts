@@ -29,4 +29,15 @@ export const LATTICE_SWITCHES = {
   LINE_REFINE_OFF: presence,
   LINE_EXT: presence,
   GRID_PITCH2X: kill,
+
+  // Finding it by the beads themselves; BEAD_GRID says whether
+  BCDET_TILE: number(768),
+  BEAD_SUSPECT_PITCH: number(38),
+  BEAD_HEALTH_SKIP: kill,
+  BEAD_HEALTH_MIN: number(0.45),
+  BEAD_ETOP: experiment,
+
+  // Moving it to where its cells' codes stand; COLCALIB says whether columns are
+  ROWCALIB_OFF: experiment,
+  OYCALIB_OFF: experiment,
 };

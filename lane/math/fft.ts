@@ -1,3 +1,5 @@
+import { mean } from './numeric.ts';
+
 /** The forward discrete Fourier transform in place, unscaled; the length must be a power of two. */
 export function fftInPlace(re: Float64Array, im: Float64Array): void {
   const n = re.length;
@@ -30,4 +32,21 @@ export function fftInPlace(re: Float64Array, im: Float64Array): void {
       }
     }
   }
+}
+
+/** How alike a profile is to itself when it is moved by 0, 1, 2 … samples; null for a flat one. */
+export function autocorrelation(profile: Float64Array): Float64Array | null {
+  const level = mean(profile);
+  let size = 2;
+  while (size < 2 * profile.length) size *= 2;
+  const re = new Float64Array(size);
+  const im = new Float64Array(size);
+  for (let i = 0; i < profile.length; i++) re[i] = profile[i] - level;
+  fftInPlace(re, im);
+  for (let i = 0; i < size; i++) {
+    re[i] = re[i] * re[i] + im[i] * im[i];
+    im[i] = 0;
+  }
+  fftInPlace(re, im);
+  return re[0] > 0 ? re.subarray(0, profile.length).map((value) => value / re[0]) : null;
 }

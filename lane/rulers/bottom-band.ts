@@ -1,4 +1,4 @@
-import { fftInPlace } from '../math/fft.ts';
+import { autocorrelation } from '../math/fft.ts';
 import { mean } from '../math/numeric.ts';
 import { rulerRuns } from './band.ts';
 
@@ -83,23 +83,6 @@ const countGlyphs = ({ w, depth }: Page, profile: Float64Array): number =>
     2,
     Math.floor(0.03 * w),
   );
-
-/** How alike a profile is to itself when it is moved by 0, 1, 2 … columns; null for a flat one. */
-function autocorrelation(profile: Float64Array): Float64Array | null {
-  const level = mean(profile);
-  let size = 2;
-  while (size < 2 * profile.length) size *= 2;
-  const re = new Float64Array(size);
-  const im = new Float64Array(size);
-  for (let i = 0; i < profile.length; i++) re[i] = profile[i] - level;
-  fftInPlace(re, im);
-  for (let i = 0; i < size; i++) {
-    re[i] = re[i] * re[i] + im[i] * im[i];
-    im[i] = 0;
-  }
-  fftInPlace(re, im);
-  return re[0] > 0 ? re.subarray(0, profile.length).map((value) => value / re[0]) : null;
-}
 
 /** The grid's column width as the ruler above it tells, else as most of the page's bands do; 0 when nothing repeats. */
 function columnWidth(page: Page): number {

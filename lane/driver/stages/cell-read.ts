@@ -9,6 +9,8 @@ import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
+import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
+import { clearlyNamed } from '../../legend/chips/named.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
@@ -16,16 +18,20 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const { sessions, picture, grid, given, marks } = run;
   if (marks.grid) return;
   const { rgb, w, h } = picture;
-  const isSettled = given !== null || grid.loc.rulerFixed;
+  const isSettled = given !== null || grid.loc.rulerFixed || !ctx.setting('TOP_RULER_TRIM');
   const doubtful = isSettled ? NO_LINES : linesAround(run);
   const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
+  const { chips, ...route } = routeByChips(ctx, run);
+  const foundEnd = endOf(grid.loc, grid.loc.rows);
   const loc = widen(grid.loc, doubtful);
   grid.loc = loc;
   const cells = cropCells(picture, loc);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
 
-  const read = await recognizeCells(ctx, grid.cells, sessions, {
+  const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
+  const read = await recognizeCells(ctx, grid.cells, models, {
+    ...route,
     cols: loc.cols,
     pitch: Math.min(loc.pitchX, loc.pitchY),
     isWatermarked: grid.wm !== null,
@@ -37,6 +43,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     filled: read.filled,
     logits: read.logitStore,
     wmBlanks: read.wmBlanks,
+    edgeCleared: read.edgeCleared,
     routed2: read.routed2,
     routeRate: read.routeRate,
   });
@@ -44,7 +51,23 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   if (grid.logits) rescueLegible(grid.asRead, grid.logits);
   const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.asRead, grid.loc.cols, grid.loc.rows);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
-  grid.chips = chipStripFind(ctx, picture, { ...grid.loc, rows });
+  const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < foundEnd;
+  grid.chips = isShorter ? mergeStripRows(chips, chipStripFind(ctx, picture, { ...grid.loc, rows })) : chips;
+}
+
+const endOf = ({ originY, pitchY }: GridGeometry, rows: number): number => originY + rows * pitchY;
+
+/** The chips under the chart, and what they tell of the model that reads its font. */
+function routeByChips(ctx: EngineContext, { grid, picture, sessions }: RecognitionRun) {
+  const route = ctx.setting('CHIP_ROUTE');
+  const chips = route === 'off' ? null : (grid.chips ?? chipStripFind(ctx, picture, grid.loc));
+  const hasSmallPrint = chips !== null && chips.medTextH <= ctx.setting('CHIP_ROUTE_TH');
+  const isNamed = chips && sessions.cellFont && ctx.setting('FONT_ROUTE_ANCHOR');
+  return {
+    chips,
+    forceSecond: (hasSmallPrint && route === 'on') || (grid.followsPrint && sessions.cell2X !== null),
+    fontAnchor: isNamed ? new Set(clearlyNamed(picture, chips)) : null,
+  };
 }
 
 const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };

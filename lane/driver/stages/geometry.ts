@@ -1,15 +1,17 @@
-import { settleOrigin } from '../../calibration/origin.ts';
+import { calibrate } from '../../calibration/calibrate.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { rescueByBeads } from '../../lattice/beads/rescue.ts';
 import { measureBend } from '../../lattice/bend.ts';
 import { GR } from '../../lattice/features.ts';
 import type { LocateOptions } from '../../lattice/final-checks.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
+import { cutSwallowedStrip } from '../../legend/chips/swallowed.ts';
 import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
 import { flattened, turned } from './straighten.ts';
@@ -34,7 +36,13 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
     loc = await settleSize(ctx, sessions, run.picture, loc, run.picture.taken !== null);
-    run.grid.loc = marks.keepsOrigin ? loc : await settleOrigin(sessions.cell, run.picture, loc);
+    const keepsOrigin = marks.keepsOrigin ?? false;
+    Object.assign(run.grid, await calibrate(ctx, sessions, run.picture, loc, keepsOrigin));
+  }
+  if (ctx.setting('SWALLOW_STRIP') && ctx.setting('CHIP_ROUTE') !== 'off') {
+    const { chips, rows } = cutSwallowedStrip(ctx, run.picture, run.grid.loc);
+    run.grid.chips = chips;
+    run.grid.loc = { ...run.grid.loc, rows };
   }
 
   const maxCells = ctx.setting('SIZE_CAP_CELLS');
@@ -64,13 +72,16 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
 
 async function findLattice(
   ctx: EngineContext,
-  { sessions, picture: { rgb, w, h } }: RecognitionRun,
+  { sessions, picture, grid }: RecognitionRun,
 ): Promise<Located> {
-  const first = await locate(ctx, sessions, rgb, w, h);
-  const locateAgain = (opts: LocateOptions) => locate(ctx, sessions, rgb, w, h, opts);
-  const loc = isLattice(first) ? await settlePitch(ctx, sessions, { rgb, w, h }, first, locateAgain) : first;
+  const locateWith = (opts?: LocateOptions) => locate(ctx, sessions, picture.rgb, picture.w, picture.h, opts);
+  const first = await locateWith();
+  const loc = isLattice(first) ? await settlePitch(ctx, sessions, picture, first, locateWith) : first;
+  const rescued = await rescueByBeads(ctx, sessions, picture, loc, locateWith);
+  grid.beadRescued = rescued !== null;
+  if (rescued) return rescued;
   if (ctx.setting('FS_RETRY_OFF') || !isLattice(loc) || !isCollapsed(loc)) return loc;
-  const retried = await locate(ctx, sessions, rgb, w, h, { fstepAdaptive: true });
+  const retried = await locateWith({ fstepAdaptive: true });
   return isLattice(retried) && !isCollapsed(retried) ? retried : loc;
 }
 

@@ -18,16 +18,21 @@ const chipColours = (image: PixelImage, { rows }: ChipStrip): { row: number; bod
     chips.map(([x0, x1]) => ({ row, body: bodyColour(image, { x0, x1, y0: by0, y1: by1 }) })),
   );
 
-/** How many chips have the colour of one bead and no other: whether a strip is a legend at all. */
-export function chipBodiesPaletteMatch(
+/** The codes of the chips that have the colour of one bead and no other. */
+export const clearlyNamed = (image: PixelImage, strip: ChipStrip): string[] =>
+  chipColours(image, strip).flatMap(({ body }) => {
+    const bead = nearestBead(body);
+    return bead && bead.distance <= SAME_BEAD && bead.second - bead.distance >= CLEAR ? bead.code : [];
+  });
+
+/** How many chips a bead's colour names: whether a strip is a legend at all. */
+export const chipBodiesPaletteMatch = (
   image: PixelImage,
   strip: ChipStrip | null,
-): { matched: number; total: number } {
-  const beads = strip ? chipColours(image, strip).map(({ body }) => nearestBead(body)) : [];
-  const isClear = (bead: (typeof beads)[number]) =>
-    bead !== null && bead.distance <= SAME_BEAD && bead.second - bead.distance >= CLEAR;
-  return { matched: beads.filter(isClear).length, total: beads.length };
-}
+): { matched: number; total: number } => ({
+  matched: strip ? clearlyNamed(image, strip).length : 0,
+  total: strip?.chipCount ?? 0,
+});
 
 interface NamedChip {
   row: number;

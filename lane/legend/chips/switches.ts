@@ -8,6 +8,10 @@ export const CHIPS_SWITCHES = {
   CHIP_STRIP_EXT: kill,
   CHIP_STRIP_FIND_DBG: presence,
   CHIP_ROUTE_DBG: presence,
+  SWALLOW_STRIP: kill,
+  CHIP_RESCAN: kill,
+  /** Print that low tells a family of charts that the second cell model reads. */
+  CHIP_ROUTE_TH: number(10),
 
   // Naming them by their colour
   CHIP_PAL_ROWGATE: kill,

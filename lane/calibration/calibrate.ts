@@ -1,0 +1,34 @@
+import type { EngineContext } from '../core/context.ts';
+import type { ModelSessions } from '../core/sessions.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { calibCols } from './columns.ts';
+import { clarity, settleOrigin } from './origin.ts';
+import { calibRows } from './row-pitch.ts';
+
+/** By how much clearer codes must read for columns to be placed by their print. */
+const CLEARER = 1.2;
+const LEAST_GAIN = 0.6;
+
+export interface Calibrated {
+  loc: GridGeometry;
+  /** The columns follow the codes' print, which had run away from the colours. */
+  followsPrint: boolean;
+}
+
+/** Moves a found lattice to where the codes of its cells stand. What rulers measured stays. */
+export async function calibrate(
+  ctx: EngineContext,
+  { cell }: Pick<ModelSessions, 'cell'>,
+  image: PixelImage,
+  found: GridGeometry,
+  keepsOrigin: boolean,
+): Promise<Calibrated> {
+  let loc = found.rulerFixed ? found : calibRows(ctx, image, found);
+  if (!keepsOrigin && !ctx.setting('OYCALIB_OFF')) loc = await settleOrigin(cell, image, loc);
+  const columns = calibCols(ctx, image, loc);
+  if (!columns) return { loc, followsPrint: false };
+  const before = await clarity(cell, image, loc);
+  const after = await clarity(cell, image, { ...loc, ...columns });
+  const followsPrint = after >= CLEARER * before && after - before >= LEAST_GAIN;
+  return { loc: followsPrint ? { ...loc, ...columns } : loc, followsPrint };
+}

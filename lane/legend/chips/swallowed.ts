@@ -1,0 +1,45 @@
+import { type EngineContext, trace } from '../../core/context.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { type ChipStrip, chipStripFind } from './find-strip.ts';
+import { chipBodiesPaletteMatch } from './named.ts';
+
+const MOST_ROWS = 5;
+const FEWEST_LEFT = 10;
+
+/** The chips under a lattice, and how many of its rows lie above them: it may have run on over the chips. */
+export function cutSwallowedStrip(
+  ctx: EngineContext,
+  image: PixelImage,
+  loc: GridGeometry,
+): { chips: ChipStrip | null; rows: number } {
+  const { originY, pitchY, rows } = loc;
+  try {
+    const below = chipStripFind(ctx, image, loc);
+    if (below) return { chips: below, rows };
+    const bottom = originY + rows * pitchY;
+    const top = Math.max(0, Math.round(bottom - 4.5 * pitchY));
+    const end = Math.min(image.h - 1, Math.round(bottom + 3 * pitchY));
+    const chips = end - top >= pitchY ? chipStripFind(ctx, image, loc, [top, end]) : null;
+    if (!chips || chips.rows[0].by0 >= bottom - 0.5 * pitchY) return { chips: null, rows };
+    const { matched, total } = chipBodiesPaletteMatch(image, chips);
+    const above = matched >= 4 && matched >= 0.6 * total ? rowsAbove(loc, chips) : rows;
+    const isCut = above < rows && rows - above <= MOST_ROWS && above >= FEWEST_LEFT;
+    return isCut ? { chips, rows: above } : { chips: null, rows };
+  } catch (error) {
+    trace(ctx, 'SWALLOW', () => `failed: ${error}`);
+    return { chips: null, rows };
+  }
+}
+
+/** The rows of a lattice that are left when those go that chips cover by half or more. */
+export function rowsAbove(
+  { originY, pitchY, rows }: GridGeometry,
+  { rows: chipRows }: Pick<ChipStrip, 'rows'>,
+): number {
+  const [top, end] = [chipRows[0].by0, chipRows[chipRows.length - 1].by1];
+  const overlap = (row: number) =>
+    Math.min(end, originY + (row + 1) * pitchY) - Math.max(top, originY + row * pitchY);
+  let left = rows;
+  while (left > 0 && overlap(left - 1) >= 0.5 * pitchY) left--;
+  return left;
+}
