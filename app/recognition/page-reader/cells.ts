@@ -32,35 +32,49 @@ export function inkOfCell(picture: Pixels, lattice: GridGeometry, x: number, y: 
 
 /** Cells that are laid over each other, and the part of them that is looked at. */
 const LAID = { most: 40, cell: 40, width: 34, height: 25 };
+/** Beads may be drawn round: what lies further from a cell's centre, in cells, can be the paper between them. */
+const ROUND = 0.45;
 /** The brightness between the darkest and the lightest place of the outcome, so that faint print counts like strong. */
 const STRETCHED = 80;
 const LEAST_CONTRAST = 12;
 
 /**
  * The print that cells of one colour have in common. Laid over each other, small and blurred codes become as clear as
- * large ones, and watermarks vanish. Null when there is none.
+ * large ones, and watermarks vanish. Found twice: in the whole cell, and only where a round bead covers it.
  */
-export function commonPrint(picture: Pixels, lattice: GridGeometry, cells: readonly number[]): Print | null {
-  const { cell, width, height } = LAID;
-  const sums = new Float32Array(width * height);
-  const step = Math.max(1, cells.length / LAID.most);
-  for (let k = 0; k < cells.length; k += step) {
-    const i = cells[Math.floor(k)];
-    const centre = centreOf(lattice, i % lattice.cols, Math.floor(i / lattice.cols));
-    for (let at = 0; at < sums.length; at++) {
-      const x = centre.x + (((at % width) + 0.5 - width / 2) / cell) * lattice.pitchX;
-      const y = centre.y + ((Math.floor(at / width) + 0.5 - height / 2) / cell) * lattice.pitchY;
-      sums[at] += lumaBetween(picture, x - 0.5, y - 0.5);
-    }
-  }
-  const darkest = Math.min(...sums);
-  const range = Math.max(...sums) - darkest;
-  if (range < LEAST_CONTRAST * Math.ceil(cells.length / step)) return null;
-  const data = new Uint8ClampedArray(4 * sums.length).fill(255);
-  sums.forEach((sum, at) => {
-    data.fill(((sum - darkest) / range) * STRETCHED, 4 * at, 4 * at + 3);
+export function commonPrints(picture: Pixels, lattice: GridGeometry, cells: readonly number[]): Print[] {
+  const { cell, width, height, most } = LAID;
+  const places = Array.from({ length: width * height }, (_, at) => ({
+    right: ((at % width) + 0.5 - width / 2) / cell,
+    down: (Math.floor(at / width) + 0.5 - height / 2) / cell,
+  }));
+  const laid = Math.min(most, cells.length);
+  const centres = Array.from({ length: laid }, (_, k) => {
+    const i = cells[Math.floor((k * cells.length) / laid)];
+    return centreOf(lattice, i % lattice.cols, Math.floor(i / lattice.cols));
   });
-  return findPrint({ data, width, height }, { left: 0, top: 0, width, height });
+  const lumas = Float32Array.from(places, ({ right, down }) => {
+    let sum = 0;
+    for (const { x, y } of centres) {
+      sum += lumaBetween(picture, x + right * lattice.pitchX - 0.5, y + down * lattice.pitchY - 0.5);
+    }
+    return sum / laid;
+  });
+  const onBead = places.map(({ right, down }) => Math.hypot(right, down) <= ROUND);
+  return [onBead.map(() => true), onBead].flatMap((isSeen) => {
+    const seen = lumas.filter((_, at) => isSeen[at]);
+    const darkest = Math.min(...seen);
+    const range = Math.max(...seen) - darkest;
+    if (range < LEAST_CONTRAST) return [];
+    const data = new Uint8ClampedArray(4 * lumas.length);
+    lumas.forEach((value, at) => {
+      if (isSeen[at])
+        data
+          .fill(((value - darkest) / range) * STRETCHED, 4 * at, 4 * at + 3)
+          .fill(255, 4 * at + 3, 4 * at + 4);
+    });
+    return findPrint({ data, width, height }, { left: 0, top: 0, width, height }) ?? [];
+  });
 }
 
 /** The brightness at a place between pixels. */

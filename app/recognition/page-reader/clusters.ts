@@ -7,7 +7,7 @@ export interface Cluster {
 }
 
 /** Colours nearer to a cluster's first one belong to it. */
-const SAME = 12;
+const SAME = 5;
 const FEW = 3;
 /** One or two cells join a larger cluster this near; others are accents of their own. */
 const ABSORBED = 18;

@@ -73,8 +73,6 @@ const WITH_OTHERS = new Map(
   ]),
 );
 
-export const glyph = (name: string): Glyph => (PLAIN.get(name) as Glyph[])[0];
-
 /** The glyph in all the forms that larger print gives it. */
 export const formsOf = (name: string, isNumber: boolean): Glyph[] =>
   ((isNumber && WITH_OTHERS.get(name)) || PLAIN.get(name)) as Glyph[];

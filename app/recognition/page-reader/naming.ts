@@ -17,25 +17,22 @@ export interface Name {
   cost: number;
 }
 
-/** The bead that a place shows: what is printed there decides between those that have about its colour. */
-export function nameOf(colour: Rgb, print: Print | null): Name {
+/** The bead that a place shows: what is printed there, in one of some views, decides between those of about its colour. */
+export function nameOf(colour: Rgb, prints: readonly Print[]): Name {
   const near = CHART_BEADS.map((bead) => ({ bead, distance: apart(bead.rgb, colour) }))
     .sort((one, other) => one.distance - other.distance)
     .filter(({ distance }, rank) => rank === 0 || (rank < CANDIDATES && distance <= FURTHEST));
-  const isPrint = print && print.share >= LEAST_INK && print.share <= MOST_INK;
-  const costs = isPrint
-    ? codeCosts(
-        print,
-        near.map(({ bead }) => bead.name),
-      )
-    : new Map<string, number>();
+  const codes = near.map(({ bead }) => bead.name);
+  const costs = prints
+    .filter(({ share }) => share >= LEAST_INK && share <= MOST_INK)
+    .map((print) => codeCosts(print, codes));
   const [best] = near
     .map(({ bead, distance }) => {
-      const cost = Math.min(MOST_COST, costs.get(bead.name) ?? MOST_COST);
+      const cost = Math.min(MOST_COST, ...costs.map((seen) => seen.get(bead.name) ?? MOST_COST));
       return { bead, cost, score: cost + COLOUR_WEIGHT * distance };
     })
     .sort((one, other) => one.score - other.score);
   return best;
 }
 
-export const isLegible = ({ cost }: Name, most = 0.4): boolean => cost <= most;
+export const isLegible = ({ cost }: Name, most = 0.5): boolean => cost <= most;

@@ -24,8 +24,10 @@ const LEAST_PIXELS = 8;
 export interface Print {
   width: number;
   height: number;
-  /** 1 where print is, row by row. */
+  /** 1 where print is, row by row … */
   mask: Uint8Array;
+  /** … and how much of each pixel it covers, as far as its darkness tells. */
+  cover: Float32Array;
   /** Printed pixels a column. */
   columns: Uint16Array;
   /** Printed pixels, as a share of all. */
@@ -68,13 +70,16 @@ export function findPrint(picture: Pixels, frame: Frame): Print | null {
   const isDark = light === 0 || (dark > 0 && dark <= light);
   const mask = new Uint8Array(width * height);
   const columns = new Uint16Array(width);
-  lumas.forEach((value, i) => {
-    if (value === outside || !(isDark ? value < ground - CONTRAST : value > ground + CONTRAST)) return;
+  const contrasts = lumas.map((value) => (value === outside ? 0 : isDark ? ground - value : value - ground));
+  contrasts.forEach((contrast, i) => {
+    if (contrast <= CONTRAST) return;
     mask[i] = 1;
     columns[i % width]++;
   });
+  const strongest = Math.max(...contrasts);
+  const cover = contrasts.map((contrast) => Math.max(0, contrast / strongest));
   const share = (isDark ? dark : light) / inside.length;
-  return { width, height, mask, columns, share, ground, ink: (dark + light) / inside.length };
+  return { width, height, mask, cover, columns, share, ground, ink: (dark + light) / inside.length };
 }
 
 /** What stands between two columns, without the blank ones at its ends. */

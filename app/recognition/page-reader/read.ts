@@ -1,12 +1,12 @@
 import type { GridGeometry } from '../../../lane/image/types.ts';
 import { settleLattice } from '../../../lane/lattice/settle.ts';
 import { readBottomLegend } from './bottom-legend.ts';
-import { brightness, colourOfCell, commonPrint, inkOfCell } from './cells.ts';
+import { brightness, colourOfCell, commonPrints, inkOfCell } from './cells.ts';
 import { type Cluster, clustersOf } from './clusters.ts';
 import { mergeRareColours, type NamedCell } from './few-colours.ts';
 import { isLegible, nameOf } from './naming.ts';
 import { chartBead, nearest, type Rgb } from './palette.ts';
-import { luma, type Pixels, type Print } from './print.ts';
+import { luma, type Pixels, type Print, pieceOf } from './print.ts';
 import { readColourKey } from './swatches.ts';
 
 export interface Chart {
@@ -42,7 +42,7 @@ export function readByHand({ picture, lattice: given, anchors }: Chart): PageRea
   for (const cluster of clustersOf(colours)) {
     const beads = beadsOf(picture, lattice, cluster);
     const name =
-      beads.length > 0 && nameCluster(cluster.colour, commonPrint(picture, lattice, beads), anchors);
+      beads.length > 0 && nameCluster(cluster.colour, commonPrints(picture, lattice, beads), anchors);
     if (name) for (const i of beads) named[i] = { ...name };
   }
   mergeRareColours(named, MOST_COLOURS);
@@ -79,14 +79,22 @@ function beadsOf(picture: Pixels, lattice: GridGeometry, { colour, cells }: Clus
 const looksLikePaper = (colour: Rgb): boolean =>
   brightness(colour) > 190 && Math.max(...colour) - Math.min(...colour) <= 24;
 
+/** Even the shortest code is wider than high by this factor. */
+const WORD = 1.3;
+
+function isWord(print: Print): boolean {
+  const word = pieceOf(print, 0, print.width, 1);
+  return word !== null && word.right - word.left >= WORD * (word.bottom - word.top);
+}
+
 const ANCHORED = 45;
 
-function nameCluster(colour: Rgb, print: Print | null, anchors: Chart['anchors']): NamedCell | null {
+function nameCluster(colour: Rgb, prints: Print[], anchors: Chart['anchors']): NamedCell | null {
   const anchor = nearest(anchors ?? [], ([, rgb]) => rgb, colour);
   const anchored = anchor && anchor.distance < ANCHORED && chartBead(anchor.thing[0]);
   if (anchored) return { bead: anchored, isVoted: true };
-  const name = nameOf(colour, print);
+  const name = nameOf(colour, prints);
   // What is drawn on bare paper, such as crosses, is no code.
-  if (looksLikePaper(colour) && !isLegible(name)) return null;
+  if (looksLikePaper(colour) && !isLegible(name) && !prints.some(isWord)) return null;
   return { bead: name.bead, isVoted: isLegible(name) };
 }

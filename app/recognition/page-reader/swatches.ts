@@ -200,7 +200,7 @@ function codeOf(picture: Pixels, swatch: Swatch): string | null {
     width,
     height,
   };
-  const name = nameOf(colour, findPrint(picture, frame));
+  const name = nameOf(colour, [findPrint(picture, frame) ?? []].flat());
   return isLegible(name) || apart(name.bead.rgb, colour) <= NAMED ? name.bead.name : null;
 }
 

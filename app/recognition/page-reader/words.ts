@@ -1,26 +1,24 @@
-import { glyph } from './font.ts';
 import { type Piece, type Print, pieceOf, runsOf } from './print.ts';
+import { COLUMNS, ROWS, type Shape, shapesOf } from './shapes.ts';
 
 const LEAST_ROWS = 3;
 const LEAST_SPAN = 3;
-/** From this brightness of the ground on, thin strokes fade at their edges. */
-const BRIGHT = 200;
-const MISSING_ON_BRIGHT = 0.7;
 
 /** "B5" may be printed as "B05". */
 const formsOfCode = (code: string): string[] =>
   /^[A-Z]\d$/.test(code) ? [code, `${code[0]}0${code[1]}`] : [code];
 
-/** How unlike each of some codes the print is, a character and pixel: 0 for the same, near 1 for nothing in common. */
+/** How unlike each of some codes the print is: 0 for the same, near 1 for nothing in common. */
 export function codeCosts(print: Print, codes: readonly string[]): Map<string, number> {
   const costs = new Map<string, number>();
   const runs = runsOf(print.columns);
   const [left, right] = [runs[0][0], runs[runs.length - 1][1]];
   if (right - left < LEAST_SPAN) return costs;
   for (const pieces of splitsOf(print, runs, left, right, [2, 3])) {
+    const seen = pieces.map((piece) => shapeOf(print, piece));
     const known = pieces.map(() => new Map<string, number>());
     const costAt = (k: number, character: string): number => {
-      const cost = known[k].get(character) ?? characterCost(print, pieces[k], character);
+      const cost = known[k].get(character) ?? characterCost(seen[k], character);
       known[k].set(character, cost);
       return cost;
     };
@@ -80,67 +78,61 @@ function valleyCuts({ columns }: Print, left: number, right: number, length: num
   return [...cuts, right];
 }
 
-/**
- * How unlike a character what was printed is, at the best of nine places. Print bolder than the font costs nothing, but
- * strokes that are missing do: else an M would pass for an H.
- */
-function characterCost(print: Print, piece: Piece, character: string): number {
-  const width = piece.right - piece.left;
-  const height = piece.bottom - piece.top;
-  const { plain, bold } = scaled(character, width, height);
-  const missing = print.ground > BRIGHT ? MISSING_ON_BRIGHT : 1;
+/** What a character's proportions weigh beside its strokes: a narrow 1 fills its box like a wide I. */
+const ASPECT_WEIGHT = 0.35;
+
+/** How unlike a character what was printed is, in the form that comes nearest. */
+function characterCost(seen: Shape, character: string): number {
   let best = Number.POSITIVE_INFINITY;
-  for (let dy = -1; dy <= 1; dy++) {
-    for (let dx = -1; dx <= 1; dx++) {
-      let sum = 0;
-      for (let y = 0; y < height && sum < best; y++) {
-        const isRowInside = y + dy >= 0 && y + dy < height;
-        const row = (piece.top + y + dy) * print.width + piece.left + dx;
-        for (let x = 0; x < width; x++) {
-          const isInside = isRowInside && x + dx >= 0 && x + dx < width;
-          const at = y * width + x;
-          if (isInside && print.mask[row + x]) {
-            if (!bold[at]) sum++;
-          } else if (plain[at]) sum += missing;
-        }
-      }
-      if (sum < best) best = sum;
-    }
+  for (const form of shapesOf(character)) {
+    const stretched = 1 - Math.min(form.aspect / seen.aspect, seen.aspect / form.aspect);
+    best = Math.min(best, 1 - likeness(form.ink, seen.ink) + ASPECT_WEIGHT * stretched);
   }
-  return best / (width * height);
+  return best;
 }
 
-interface Template {
-  plain: Uint8Array;
-  /** One pixel wider on every side. */
-  bold: Uint8Array;
+/** How well two spreads of ink go together, from -1 to 1; bold and blurred print is as like as sharp and thin one. */
+function likeness(one: readonly number[], other: readonly number[]): number {
+  let [sum, squares, otherSum, otherSquares, products] = [0, 0, 0, 0, 0];
+  for (let part = 0; part < one.length; part++) {
+    sum += one[part];
+    squares += one[part] ** 2;
+    otherSum += other[part];
+    otherSquares += other[part] ** 2;
+    products += one[part] * other[part];
+  }
+  const spread = squares - sum ** 2 / one.length;
+  const otherSpread = otherSquares - otherSum ** 2 / one.length;
+  // A bare stroke fills its box evenly: it is like another one, and unlike all else.
+  if (Math.min(spread, otherSpread) < EVEN) return Math.max(spread, otherSpread) < EVEN ? 1 : UNLIKE;
+  return (products - (sum * otherSum) / one.length) / Math.sqrt(spread * otherSpread);
 }
 
-const templates = new Map<string, Template>();
+const EVEN = 0.5;
+const UNLIKE = 0.4;
 
-/** A glyph as large as what was printed. A chart has few sizes, so each is made once. */
-function scaled(character: string, width: number, height: number): Template {
-  const key = `${character}${width},${height}`;
-  const known = templates.get(key);
-  if (known) return known;
-  const form = glyph(character);
-  const plain = new Uint8Array(width * height);
-  for (let y = 0; y < height; y++) {
-    const row = Math.floor(((y + 0.5) * form.height) / height) * form.width;
-    for (let x = 0; x < width; x++) {
-      plain[y * width + x] = form.ink[row + Math.floor(((x + 0.5) * form.width) / width)];
+function shapeOf({ cover, width }: Print, { left, right, top, bottom }: Piece): Shape {
+  const ink = new Array<number>(COLUMNS * ROWS).fill(0);
+  const across = COLUMNS / (right - left);
+  const down = ROWS / (bottom - top);
+  for (let y = top; y < bottom; y++) {
+    for (let x = left; x < right; x++) {
+      const covered = cover[y * width + x];
+      if (covered === 0) continue;
+      forParts((y - top) * down, down, (row, high) => {
+        forParts((x - left) * across, across, (column, wide) => {
+          ink[row * COLUMNS + column] += high * wide * covered;
+        });
+      });
     }
   }
-  const bold = plain.map((_, at) => {
-    const [x, y] = [at % width, Math.floor(at / width)];
-    for (let row = Math.max(0, y - 1); row <= Math.min(height - 1, y + 1); row++) {
-      for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column++) {
-        if (plain[row * width + column]) return 1;
-      }
-    }
-    return 0;
-  });
-  const template = { plain, bold };
-  templates.set(key, template);
-  return template;
+  return { aspect: (right - left) / (bottom - top), ink };
+}
+
+/** The whole parts that a stretch lies in, each with the length that it covers there. */
+function forParts(from: number, length: number, use: (part: number, covered: number) => void): void {
+  const to = from + length;
+  for (let part = Math.floor(from); part < to - 1e-9; part++) {
+    use(part, Math.min(to, part + 1) - Math.max(from, part));
+  }
 }
