@@ -1,6 +1,6 @@
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { keyCode } from '../codes.ts';
+import { beadCode, keyCode } from '../codes.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { decline, isOverBudget } from '../progress.ts';
 import type { Key, PhoneRun } from '../state.ts';
@@ -19,7 +19,8 @@ export function settleKey(ctx: EngineContext, run: PhoneRun): void {
 function flawOf({ key, title, options }: PhoneRun, legend: LegendAudit): string | null {
   const { size } = key.codes;
   if (size < 2) return '键集不足';
-  const seen = legend.codeToks.filter(keyCode).length;
+  // Quantities such as "×85" are read as codes, too, but no bead has them.
+  const seen = new Set([...key.codes, ...legend.codeToks.flatMap((text) => beadCode(text) ?? [])]).size;
   // A phone that gets only lattice and key can still ask a person about cells without a code.
   if (!options.prepareOnly) return seen > size ? `图例不完整 码证${seen}>键${size}` : null;
   const isWhole = Object.values(legend.pairs).every(({ qty }) => (qty ?? 0) > 0);

@@ -2,8 +2,10 @@ import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { isLattice } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
+import { losesCodes } from '../../lattice/printed-codes.ts';
 import { rulerGeoFix } from '../../rulers/ruler-bands.ts';
 import { confirmGridRulers, lineRulerFitAgrees, rulerGeometryAgrees } from '../../rulers/side-labels.ts';
+import { sizeByRulers } from '../../rulers/size.ts';
 import { rulerGeoPP } from '../../rulers/text-rulers.ts';
 import type { TextRulerOptions } from '../../rulers/text-side.ts';
 import { compactPpReader } from '../../text/crop-readers.ts';
@@ -33,13 +35,15 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
   if (lines && mayFit) rulers ??= betweenBands(ctx, run, lines) ?? (await alongLines(ctx, run, lines));
   let seeded = rulers !== null;
   const located = rulers ? null : (given ?? (await locate(ctx, sessions, picture.rgb, picture.w, picture.h)));
-  const loc = isLattice(located) ? located : null;
+  let loc = isLattice(located) ? located : null;
   if (!lines) mark(ctx, run, 'locate');
   if (!rulers && mayFit && lines) {
     const fit = await fitRulers(ctx, run, loc, { ...readingBy(run.readOnce), lineSeed: lines });
     if (lineRulerFitAgrees(fit, lines, run.checks)) [rulers, seeded] = [fit, true];
   }
-  if (!rulers && mayFit) rulers = await fitRulers(ctx, run, loc);
+  const counted = loc && !rulers && mayFit ? await countByRulers(run, loc) : null;
+  if (counted) loc = counted;
+  else if (!rulers && mayFit) rulers = await fitRulers(ctx, run, loc);
 
   if (seeded) attempt.tookSeededRulers = true;
   if (rulers) {
@@ -51,6 +55,16 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
   if (!found || Math.min(found.cols, found.rows) < SMALLEST) return decline(ctx, run, 'locate');
   const { originX, originY, pitchX, pitchY, cols, rows } = found;
   run.loc = rulers ? { originX, originY, pitchX, pitchY, cols, rows, rulerFixed: true } : found;
+}
+
+/** The numbers beside a lattice say quickly how many cells it has; null where they say too little. */
+async function countByRulers(
+  { sessions, picture }: PhoneRun,
+  loc: GridGeometry,
+): Promise<GridGeometry | null> {
+  const { chipDigitText, cell } = sessions;
+  const counted = chipDigitText && (await sizeByRulers(chipDigitText, picture, loc, false).catch(() => null));
+  return counted && !(cell && (await losesCodes(cell, picture, loc, counted))) ? counted : null;
 }
 
 const confirmedSides = ({ checks }: PhoneRun): number => checks.filter(Boolean).length;
