@@ -96,11 +96,6 @@ const OPERATIONS: Record<string, Operation> = {
   laneRead: ({ lane }, request: BoxRequest) => lane.laneRead(request),
   laneDet: ({ lane }, request: Parameters<LaneHost['laneDet']>[0]) => lane.laneDet(request),
   visionOcr: ({ lane }, request: Parameters<LaneHost['visionOcr']>[0]) => lane.visionOcr(request),
-  shimWriteChunk: ({ lane }, file: string, index: number, base64: string) =>
-    lane.files.write(file, index, base64),
-  readFileB64: ({ lane }, file: string, offset: number, length: number) =>
-    lane.files.read(file, offset, length),
-  shimDeleteFile: ({ lane }, file: string) => lane.files.delete(file),
 };
 
 async function keepPicture({ pictures }: Phone, name: string, content: ArrayBuffer): Promise<void> {
@@ -149,6 +144,15 @@ export function createPhones(folder: string, pages: RequestListener) {
       return context.json({ ok: true });
     })
     .get('/:phone/pages/:file{.+}', (context) => lanePage(context.req.param('file')))
+    .post('/:phone/tensors/:file', async (context) => {
+      const { phone, file } = context.req.param();
+      phoneOf(phone).lane.files.put(file, await context.req.arrayBuffer());
+      return context.json({ ok: true });
+    })
+    .get('/:phone/tensors/:file', (context) => {
+      const { phone, file } = context.req.param();
+      return context.body(new Uint8Array(phoneOf(phone).lane.files.take(file)));
+    })
     .get('/:phone/working-picture', (context) =>
       sendFile(phoneOf(context.req.param('phone')).lane.rasterFile),
     )

@@ -3,18 +3,12 @@
  * opened the page hears its events.
  */
 import '../../../m0/native.ts';
+import { fromBase64, toBase64 } from '../../../m0/tensor.ts';
 import { readable } from '../chart-reader.ts';
 
 /** In full: the lane takes shorter ones for files of its page. */
 const phone = `${location.origin}/api/phone/${location.pathname.split('/')[3]}`;
 const page = window as unknown as Record<string, (...values: unknown[]) => void>;
-
-function callNow(operation: string, ...parameters: unknown[]): string {
-  const request = new XMLHttpRequest();
-  request.open('POST', `${phone}/${operation}`, false);
-  request.send(JSON.stringify(parameters));
-  return request.responseText;
-}
 
 async function post(operation: string, body: BodyInit): Promise<Record<string, unknown>> {
   try {
@@ -35,6 +29,46 @@ async function writePicture(uri: string): Promise<object> {
   return { path: `${phone}/working-picture`, ...(await post('working-picture', picture)) };
 }
 
+/** Tensors that cross in pieces: the page asks for each piece at once, so all of a file must be here. */
+const files = new Map<string, Uint8Array>();
+
+function writePiece(file: string, index: number, base64: string): string {
+  const piece = fromBase64(base64);
+  const before = (index && files.get(file)) || new Uint8Array();
+  const whole = new Uint8Array(before.length + piece.length);
+  whole.set(before);
+  whole.set(piece, before.length);
+  files.set(file, whole);
+  return '{"ok":true}';
+}
+
+function readPiece(file: string, offset: number, length: number): string {
+  const whole = files.get(file);
+  if (!whole) return JSON.stringify({ ok: false, reason: 'no_file', message: file });
+  const piece = whole.subarray(offset, offset + length);
+  return JSON.stringify({ ok: true, b64: toBase64(piece), eof: offset + length >= whole.length });
+}
+
+interface Tensors {
+  feeds?: { file?: string }[];
+  outputs?: { file?: string }[];
+}
+
+/** Has the phone's model runtime do a task; files go there before, and come from there after. */
+async function runTask(text: string): Promise<object> {
+  const task: Tensors = JSON.parse(text);
+  for (const { file = '' } of task.feeds ?? []) {
+    const tensor = files.get(file);
+    if (tensor) await post(`tensors/${file}`, tensor as Uint8Array<ArrayBuffer>);
+    files.delete(file);
+  }
+  const reply: Tensors = await ask('runTask', task);
+  for (const { file } of reply.outputs ?? []) {
+    if (file) files.set(file, new Uint8Array(await (await fetch(`${phone}/tensors/${file}`)).arrayBuffer()));
+  }
+  return reply;
+}
+
 /** Readers are answered by the number of their request. */
 const reader = (operation: string, resolver: string) => (text: string) => {
   const request = JSON.parse(text);
@@ -42,7 +76,7 @@ const reader = (operation: string, resolver: string) => (text: string) => {
 };
 
 window.M0 = {
-  runTask: (task, callback) => void ask('runTask', JSON.parse(task)).then(answer(callback)),
+  runTask: (task, callback) => void runTask(task).then(answer(callback)),
   writeRgba: (uri, callback) =>
     void writePicture(uri)
       .catch((error) => ({ ok: false, reason: 'unreadable', message: String(error) }))
@@ -50,9 +84,9 @@ window.M0 = {
   laneRead: reader('laneRead', '__tsLaneReadResolve'),
   laneDet: reader('laneDet', '__tsLaneDetResolve'),
   visionOcr: reader('visionOcr', '__tsLaneVisionResolve'),
-  shimWriteChunk: (...values) => callNow('shimWriteChunk', ...values),
-  readFileB64: (...values) => callNow('readFileB64', ...values),
-  shimDeleteFile: (file) => callNow('shimDeleteFile', file),
+  shimWriteChunk: writePiece,
+  readFileB64: readPiece,
+  shimDeleteFile: (file) => JSON.stringify({ ok: files.delete(file) }),
 };
 
 Object.assign(window, {

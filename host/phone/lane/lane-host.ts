@@ -15,13 +15,12 @@ const MODELS = fileURLToPath(new URL('../../../lane/models', import.meta.url));
 
 /** What a phone's native side does for the reading that runs in its pages: pixels, models and readers. */
 export class LaneHost {
-  readonly files: ExchangeFiles;
+  readonly files = new ExchangeFiles();
   readonly rasterFile: string;
   readonly #models: NativeModels;
   #raster: PixelImage = { rgb: new Uint8Array(), w: 0, h: 0 };
 
   constructor(folder: string) {
-    this.files = new ExchangeFiles(join(folder, 'tensors'));
     this.rasterFile = join(folder, 'working-picture.rgba');
     this.#models = new NativeModels(MODELS, this.files);
   }

@@ -1,6 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import * as ort from 'onnxruntime-node';
 import type { FloatTensor, OcrRead } from '../../../lane/core/sessions.ts';
@@ -49,7 +48,7 @@ export class NativeModels {
   #dictionary: readonly string[] | undefined;
 
   /** Without `files`, large tensors can't come from a page. */
-  constructor(folder: string, files = new ExchangeFiles(tmpdir())) {
+  constructor(folder: string, files = new ExchangeFiles()) {
     this.#folder = folder;
     this.#files = files;
   }
@@ -129,7 +128,7 @@ export class NativeModels {
   async #run({ handle = '', feeds = [], ctcOnly, digest, head = 8 }: Task): Promise<object> {
     const inputs: Record<string, FloatTensor> = {};
     for (const { name, dims, b64, file } of feeds) {
-      const bytes = file ? await this.#files.take(file) : Buffer.from(b64 ?? '', 'base64');
+      const bytes = file ? this.#files.take(file) : Buffer.from(b64 ?? '', 'base64');
       inputs[name] = { data: floatsOf(bytes), dims };
     }
     if (ctcOnly) return { results: await this.readCrops(handle, inputs.x), outputs: [] };
@@ -138,7 +137,7 @@ export class NativeModels {
       const bytes = bytesOf(data);
       const sha256 = digest && createHash('sha256').update(bytes).digest('hex');
       const sums = digest && { sha256, head: [...data.subarray(0, head)] };
-      outputs.push({ name, dtype: 'FLOAT', dims, ...(await this.#files.give(bytes)), ...sums });
+      outputs.push({ name, dtype: 'FLOAT', dims, ...this.#files.give(bytes), ...sums });
     }
     return { outputs };
   }

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import type { LanePage } from '../../../lane/page/page.ts';
+import type { LanePrepareResult } from '../../../lane/phone/result.ts';
+import chart from './chart.png?url';
+import { readOnPhone } from './read-on-phone.ts';
+
+const CHART = { ok: true, cols: 16, rows: 14, legend: { E8: 17, E9: 23, H7: 69, H3: 1 } };
+
+test('the hidden page reads a chart with the phone’s own models', async () => {
+  const stages: object[] = [];
+  const answer = await readOnPhone(
+    'lane',
+    chart,
+    (event) => stages.push(event),
+    new AbortController().signal,
+  );
+  expect(answer).toMatchObject({ ...CHART, unreadN: 0, readFailed: false, scale: 1 });
+  expect(stages).toContainEqual({ stage: 'lane:pixels' });
+}, 120_000);
+
+test('any page can prepare a chart with the models’ runtime for the web', async () => {
+  const picture = await (await fetch(chart)).blob();
+  const written = await fetch('/api/phone/web/working-picture', { method: 'POST', body: picture });
+  const { w, h } = await written.json();
+  const frame = document.createElement('iframe');
+  document.body.append(frame);
+  const page = frame.contentWindow as unknown as Window & LanePage;
+  const answer = await new Promise<{ ok: boolean; message?: string; prepare?: LanePrepareResult }>(
+    (resolve, reject) => {
+      page.messageHandlers = { TsLanePrepared: { post: (record) => resolve(record as { ok: boolean }) } };
+      const driver = page.document.createElement('script');
+      driver.src = '/api/phone/web/pages/lane/lane-driver.js';
+      driver.onload = () =>
+        page.TsLanePrepare?.run({ url: '/api/phone/web/working-picture', w, h, scale: 1 });
+      driver.onerror = reject;
+      page.document.head.append(driver);
+    },
+  );
+  frame.remove();
+  expect(answer.message).toBeUndefined();
+  expect(answer.prepare).toMatchObject({ ...CHART, prepareOnly: true });
+}, 240_000);
