@@ -16,6 +16,8 @@ export const RecognitionResult = v.object({
   /** Bead codes row by row; null where no bead lies or its code could not be read. */
   grid: maybe(v.array(v.nullable(v.string()))),
   filled: count,
+  /** How the chart was read; "strip" for a list of colours without a grid. */
+  route: text,
   /** The lattice in pixels of the picture that was read, which is `scale` times as large as the uploaded one. */
   originX: number,
   originY: number,

@@ -51,6 +51,15 @@ function sourceOf(result: RecognitionResult, img: ChartSource['img'] | null): Ch
   return { img, firstX: originX, firstY: originY, cell: (pitchX + pitchY) / 2, places };
 }
 
+/** The colours of a list that has no grid, by code. */
+export function colorsOfList({ legend }: RecognitionResult): ColorMap {
+  const entries = Object.entries(legend ?? {}).map(([code, quantity]) => {
+    const name = codeKey(code);
+    return [name, { name, hex: codeColor(name), count: quantity ?? 1 }] as const;
+  });
+  return new Map(entries);
+}
+
 interface LegendExpectations {
   /** Code → quantity that the legend declares. */
   expected: Map<string, number>;

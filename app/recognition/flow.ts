@@ -3,13 +3,14 @@ import { loadPicture, type Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
 import { applyCloudRecognizeGrid, applyOwnReading } from './apply.ts';
+import { colorsOfList } from './build-pattern.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
 import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
 import { fbSubmitCloudCrop } from './feedback/feedback.ts';
 import { type OwnReading, openManualAlign, startManualRoad } from './manual/flow.ts';
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
 import { cloudRecognizeWithUri, readChartFromAlbum } from './request.ts';
-import { failureText, noticeText, routeOf } from './route.ts';
+import { failureText, listNotice, noticeText, routeOf } from './route.ts';
 import { recognition } from './session.ts';
 import { startShareLink } from './share-link/share-link.ts';
 
@@ -30,6 +31,12 @@ function onAnswer(result: RecognitionResult): void {
   }
   if (route === 'read-fail') {
     openReadFailPage(result);
+    return;
+  }
+  if (route === 'colour-list') {
+    const notice = listNotice(result);
+    if (notice) alert(notice);
+    services.openBeadList?.(colorsOfList(result));
     return;
   }
   if (route !== 'partial-review') {

@@ -110,3 +110,18 @@ test('a chart that could not be read says so, and a picture that is gone does no
   await recognise(READ, '/nowhere.png');
   await eventually(() => expect(isOpen('colorCheckPage')).toBe(true));
 });
+
+test('a picture of nothing but a colour list becomes a list of beads, compared with the stock', async () => {
+  const list = { ...READ, cols: 0, rows: 0, grid: [], pitchX: 0, pitchY: 0, route: 'strip' };
+  await recognise({ ...list, legend: { A1: 30, H07: 1 }, legendUnverified: ['H07'] });
+  expect(app.alert).toHaveBeenCalledWith(expect.stringContaining('H07'));
+  const lines = [...app.document.querySelectorAll('#bcPlan .bom .line:not(.head)')];
+  const columns = lines.map((line) => [...line.children].map((column) => column.textContent?.trim()));
+  expect(columns).toEqual([
+    ['A1', '30', '0', '', '-30'],
+    ['H7', '1', '0', '', '-1'],
+  ]);
+  expect(find('#bcStart').checkVisibility()).toBe(false);
+  back();
+  expect([isOpen('bcPage'), isOpen('bpSrcPage')]).toEqual([false, true]);
+});

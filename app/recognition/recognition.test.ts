@@ -29,6 +29,7 @@ test.each<[string, RecognitionResult | null, string]>([
   ['no answer', null, 'failed'],
   ['a sound reading', { ok: true, ...lattice }, 'check-grid'],
   ['a reading without a pitch', { ok: true, ...lattice, pitchY: 0 }, 'apply'],
+  ['a list of colours', { ok: true, ...lattice, cols: 0, rows: 0, grid: [], route: 'strip' }, 'colour-list'],
   ['2 % unread', { ok: true, ...lattice, ...unread(8) }, 'check-grid'],
   ['more than 2 % unread', { ok: true, ...lattice, ...unread(9) }, 'read-fail'],
   ['unread cells that nobody can find', { ok: true, ...lattice, ...unread(2, 3) }, 'read-fail'],

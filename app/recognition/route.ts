@@ -1,7 +1,7 @@
 import type { RecognitionResult } from './answer.ts';
 
 /** Where a result goes on. */
-export type Route = 'read-fail' | 'partial-review' | 'failed' | 'check-grid' | 'apply';
+export type Route = 'read-fail' | 'partial-review' | 'failed' | 'colour-list' | 'check-grid' | 'apply';
 
 const MOST_UNREAD = 0.02;
 
@@ -10,7 +10,8 @@ export function routeOf(result: RecognitionResult | null): Route {
   if (result && isUnreadable(result))
     return result.canReviewPartial === true ? 'partial-review' : 'read-fail';
   if (!result?.ok) return 'failed';
-  const { grid, originX, originY, pitchX, pitchY } = result;
+  const { route, grid, originX, originY, pitchX, pitchY } = result;
+  if (route === 'strip') return 'colour-list';
   const hasLattice = originX !== undefined && originY !== undefined && pitchX && pitchY;
   return grid && hasLattice ? 'check-grid' : 'apply';
 }
@@ -36,6 +37,12 @@ const REASONS: Record<string, string> = {
 export function failureText(result: RecognitionResult | null): string {
   const reason = result?.reason ? (REASONS[result.reason] ?? result.reason) : '识别失败';
   return `自动识别失败：${reason}${result?.message ? ` | ${result.message}` : ''}\n可改用「上传图纸」手动流程`;
+}
+
+/** Of which colours of a list the user has to look up the quantity; null when all were read. */
+export function listNotice({ legendUnverified = [] }: RecognitionResult): string | null {
+  if (!legendUnverified.length) return null;
+  return `有 ${legendUnverified.length} 色的数量没读出来，先按 1 颗计\n请对着原图核对：${legendUnverified.join('、')}`;
 }
 
 /** What the user should know before going on; null when the reading is sound. */

@@ -1,6 +1,7 @@
 import type { CalligraphySheet, SavedLook } from '../canvas/state.ts';
 import type { CommunityItem } from '../community/item.ts';
 import type { BeadingOptions, BeadingProgress } from '../pattern/beading.ts';
+import type { ColorMap } from '../pattern/types.ts';
 
 /**
  * What the app's areas offer each other. Each area fills in its part when it starts; callers write
@@ -88,6 +89,8 @@ export interface Services {
   // Depot and consumption
   openBeanDepot(): void;
   openBeadConfirm(): void;
+  /** Compares a list of colours that came without a pattern with the stock. */
+  openBeadList(colors: ColorMap): void;
 
   // Profile and community
   initMyPage(): void;

@@ -12,7 +12,10 @@ export const planFigures = ({ rows, totalNeed, coveredOnHand, totalGap }: BeadPl
   </div>`;
 
 /** What the pattern takes, missing colours first. */
-export function billSection({ rows, short }: BeadPlan, replace: (row: PlanRow) => void): TemplateResult {
+export function billSection(
+  { rows, short }: BeadPlan,
+  replace: ((row: PlanRow) => void) | null,
+): TemplateResult {
   const ordered = [...rows].sort(
     (one, other) =>
       Number(other.gap > 0) - Number(one.gap > 0) || naturalCodeCompare(one.bead.code, other.bead.code),
@@ -21,7 +24,7 @@ export function billSection({ rows, short }: BeadPlan, replace: (row: PlanRow) =
     <div class="line">
       <span><span class="bead" style=${beadColor(row.bead.hex)}></span><b>${row.bead.code}</b></span>
       <span>${row.need}</span><span>${row.onHand}</span>
-      <span>${row.gap ? html`<button class="btn" @click=${() => replace(row)}>替换</button>` : ''}</span>
+      <span>${row.gap && replace ? html`<button class="btn" @click=${() => replace(row)}>替换</button>` : ''}</span>
       ${remainder(row.remain)}
     </div>`;
   return html`

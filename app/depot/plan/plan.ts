@@ -4,7 +4,7 @@ import { editor } from '../../canvas/state.ts';
 import { saveDrawing } from '../../drawings/save.ts';
 import type { AnchorPos } from '../../pattern/beading.ts';
 import { drawSmall } from '../../pattern/preview.ts';
-import type { PixelData } from '../../pattern/types.ts';
+import type { ColorMap, PixelData } from '../../pattern/types.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
@@ -43,12 +43,21 @@ const placement = { boardSize: 104, anchorPos: 'mid' as AnchorPos };
 const patternToBead = (): PixelData | null =>
   editor.currentPixelData?.cols ? editor.currentPixelData : null;
 
+/** Colours that came without a pattern, and are planned for in place of the one in hand. */
+let list: ColorMap | null = null;
+
 /** Between a finished pattern and its beading: what it takes, and what of that is there. */
 export function openBeadConfirm(): void {
   if (!patternToBead()) {
     myToast('请先生成像素稿');
     return;
   }
+  showPlan(null);
+}
+
+function showPlan(colors: ColorMap | null): void {
+  list = colors;
+  byId('bcFoot', HTMLElement).hidden = list !== null;
   openLayer('bcPage');
   refresh();
   byId('bcPlan', HTMLElement).scrollTo(0, 0);
@@ -61,19 +70,22 @@ function closeBeadConfirm(): void {
 
 export function exitBeadConfirm(): void {
   closeBeadConfirm();
-  leaveBeading();
+  if (list) services.openBpSrcPage?.();
+  else leaveBeading();
 }
 
 function refresh(): void {
-  const pattern = patternToBead();
-  if (!pattern) return;
+  const pattern = list ? null : patternToBead();
+  const colors = list ?? pattern?.colorMap;
+  if (!colors) return;
   const reading = readDepot();
   const warehouse = activeWarehouse(reading.store);
   const stock = (beadId: string) => (warehouse ? onHand(warehouse, beadId) : 0);
-  const plan = buildBeadPlan(pattern.colorMap, stock);
+  const plan = buildBeadPlan(colors, stock);
   const replace = (row: PlanRow) => openReplaceSheet(row, stock, refresh);
   showStockState(plan);
   render(planPage(pattern, plan, reading, replace), byId('bcPlan', HTMLElement));
+  if (!pattern) return;
   drawSmall(byId('bcThumb', HTMLCanvasElement), pattern, THUMB_SIDE / Math.max(pattern.cols, pattern.rows));
 }
 
@@ -84,7 +96,7 @@ function showStockState({ short }: BeadPlan): void {
 }
 
 function planPage(
-  pattern: PixelData,
+  pattern: PixelData | null,
   plan: BeadPlan,
   reading: DepotReading,
   replace: (row: PlanRow) => void,
@@ -94,18 +106,26 @@ function planPage(
   return html`
     ${troubleNotice(reading)}
     <section class="card now">
-      <canvas id="bcThumb"></canvas>
+      ${pattern && html`<canvas id="bcThumb"></canvas>`}
       <div>
-        <span class="soft">当前图纸</span><b class="num">${pattern.cols}×${pattern.rows} 格</b>
+        ${
+          pattern
+            ? html`<span class="soft">当前图纸</span><b class="num">${pattern.cols}×${pattern.rows} 格</b>`
+            : html`<span class="soft">图片里的清单</span><b class="num">${plan.rows.length + plan.unmapped.length} 色</b>`
+        }
         <button class="warehouse-line" @click=${chooseWarehouse}>
           <i class="ico ico-box"></i><span>仓库 · ${name}</span> ›
         </button>
       </div>
       ${planFigures(plan)}
     </section>
-    ${billSection(plan, replace)}
+    ${billSection(plan, pattern && replace)}
     ${adviceSection(plan, store.thresholds.replenishBatch, () => record(plan))}
     ${unmappedSection(plan)}
+    ${pattern && boardSections()}`;
+}
+
+const boardSections = () => html`
     <p class="soft">确认用料后可「保存」图纸，或点「开始拼豆」进入拼豆视图</p>
     <h2 class="section">选择豆板</h2>
     <div class="options num">
@@ -115,7 +135,6 @@ function planPage(
     <div class="options">
       ${ANCHORS.map(([anchorPos, label]) => option(anchorPos === placement.anchorPos, { anchorPos }, label))}
     </div>`;
-}
 
 function option(isOn: boolean, choice: Partial<typeof placement>, label: string, note = ''): TemplateResult {
   const choose = () => {
@@ -165,6 +184,7 @@ function startGuide(): void {
 
 export function startPlan(): void {
   services.openBeadConfirm = openBeadConfirm;
+  services.openBeadList = showPlan;
   onPress('bcBack', exitBeadConfirm);
   onPress('bcSave', () => saveDrawing());
   onPress('bcStart', startGuide);
