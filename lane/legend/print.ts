@@ -140,7 +140,7 @@ function joined(lines: readonly PixelBox[]): PixelBox[] {
 }
 
 /** A line that lost a blurred letter at its end would read as another number. */
-function takeInTraces({ ink, w }: InkMask, line: PixelBox): void {
+export function takeInTraces({ ink, w }: InkMask, line: PixelBox): void {
   const height = line.y1 - line.y0 + 1;
   const near = Math.ceil(0.35 * height);
   const hasTrace = (x: number) => {

@@ -74,7 +74,7 @@ export function drawColourList(
 /** A list sent on in another size, as long as that is still one in which lists are looked for. */
 export function sentList(random: Random, list: Chart): Chart {
   const { w, h } = list.picture;
-  return passAround(random, list, random.size(Math.max(0.75, 600 / w), Math.min(1.25, 420 / h)));
+  return passAround(random, list, random.size(Math.max(0.75, 600 / w, 50 / h), Math.min(1.25, 420 / h)));
 }
 
 function chooseBeads(random: Random, palette: readonly Bead[], count: number): CountedBead[] {

@@ -30,7 +30,7 @@ export function billSection(
   return html`
     <h2 class="section">用料清单 BOM<small>${short.length} 项缺口</small></h2>
     <section class="list bom">
-      <div class="line head"><span>色号</span><span>需</span><span>在手</span><span>操作</span><span>余</span></div>
+      <div class="line head"><span>色号</span><span>需</span><span>在手</span><span>${replace && '操作'}</span><span>余</span></div>
       ${rows.length ? ordered.map(line) : html`<p class="soft">用料清单为空</p>`}
     </section>`;
 }

@@ -1,6 +1,8 @@
 import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
+import { upperMedian } from '../../math/numeric.ts';
 import { bodyColour } from '../chips/body.ts';
+import { takeInTraces } from '../print.ts';
 import {
   fitsCode,
   glyphCell,
@@ -25,7 +27,8 @@ const MOST_DIGITS = 4;
 export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
   const inner = { x0: box.x0 + RIM, x1: box.x1 - RIM, y0: box.y0 + RIM, y1: box.y1 - RIM };
   if (inner.x1 - inner.x0 < 20 || inner.y1 - inner.y0 < 8) return null;
-  const mask = minorityInk(levelsIn(image, inner), boxSize(inner).w);
+  const levels = levelsIn(image, inner);
+  const mask = minorityInk(levels, boxSize(inner).w);
   const pieces = inkComponents(mask.ink, mask.w, mask.h)
     .filter(isAtLeast(1, 4, 6))
     .filter((piece) => !isRing(mask, piece) && !isCorner(mask, piece));
@@ -34,11 +37,24 @@ export function cutBadge(image: StripImage, box: PixelBox): StripItem | null {
   const glyph = parts && moved(parts.glyph, inner.x0, inner.y0);
   return {
     box,
-    print: [moved(unite(pieces), inner.x0, inner.y0)],
+    print: [moved(lineOf(mask, levels, pieces), inner.x0, inner.y0)],
     parts: parts && glyph && { ...parts, glyph },
     colour: bodyColour(image, box),
     row: 0,
   };
+}
+
+/** The whole line, with thin letters that are too faint to count as ink. */
+function lineOf({ ink, w, h }: InkMask, levels: Float32Array, pieces: readonly InkComponent[]): PixelBox {
+  const ground = upperMedian(levels);
+  const contrast = levels.reduce(
+    (most, level, i) => (ink[i] ? Math.max(most, Math.abs(level - ground)) : most),
+    0,
+  );
+  const traces = Uint8Array.from(levels, (level) => Number(Math.abs(level - ground) > 0.25 * contrast));
+  const line = unite(pieces);
+  takeInTraces({ ink: traces, w, h }, line);
+  return line;
 }
 
 function partsOf(mask: InkMask, pieces: readonly InkComponent[]): PrintParts | null {

@@ -22,10 +22,11 @@ export function namedByColour(read: readonly ReadItem[]): ReadItem[] {
       return bead ? colourDistance(bead, item.colour) : Number.POSITIVE_INFINITY;
     };
     if (distanceTo(code) < OTHER_BEAD) return { item, reading };
-    const [nearest] = [...MARD.keys()]
-      .filter((other) => distanceTo(other) <= SAME_BEAD && isAlike(other, code) && !codes.has(other))
+    const near = [...MARD.keys()]
+      .filter((other) => distanceTo(other) <= SAME_BEAD && !codes.has(other))
       .sort((a, b) => distanceTo(a) - distanceTo(b));
-    return { item, reading: nearest ? { ...reading, ...sureScores(nearest) } : reading };
+    const other = near.find((name) => isAlike(name, code)) ?? (near.length === 1 ? near[0] : null);
+    return { item, reading: other ? { ...reading, ...sureScores(other) } : reading };
   });
 }
 
