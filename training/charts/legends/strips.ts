@@ -36,4 +36,38 @@ const colourBars: Layout = (random, ctx, look, beads, room) => {
   });
 };
 
-export const STRIPS = { 'bar-rows': colourBars } satisfies Record<string, Layout>;
+/** High blocks with their code, and the quantity as plain text well below them. */
+const distantText: Layout = (random, ctx, look, beads, room) => {
+  const text = look.legendText;
+  ctx.font = cssFont(look.face, text);
+  const block = {
+    w: Math.round(ctx.measureText('M28').width + text * random.between(0.6, 1.6)),
+    h: Math.round(Math.max(40, text * random.between(1.8, 3))),
+  };
+  const below = Math.round(random.between(2, 1.6 * block.h));
+  const step = {
+    w: block.w + Math.round(text * random.between(0.5, 1.2)),
+    h: block.h + below + Math.round(text * random.between(1.8, 2.6)),
+  };
+  const prefix = random.pick(['', '', 'x']);
+  return inRows(beads, room, step, (target, { code, count, colour }, x, y) => {
+    target.fillStyle = css(colour);
+    target.fillRect(x, y, block.w, block.h);
+    target.font = cssFont(look.face, text);
+    target.textAlign = 'left';
+    const ascent = target.measureText('H').actualBoundingBoxAscent;
+    const centred = (words: string) => x + (block.w - target.measureText(words).width) / 2;
+    const words = printedAs(code, look.padded);
+    target.fillStyle = css(inkOn(colour, { ...look, inkStrength: 1 }));
+    target.fillText(words, centred(words), y + (block.h + ascent) / 2);
+    target.fillStyle = css(look.text);
+    target.fillText(prefix + count, centred(prefix + count), y + block.h + below + ascent);
+    const glyphs = glyphPlaces(target, words, centred(words));
+    return { code, count, counted: true, colour, box: { x, y, ...block }, glyphs };
+  });
+};
+
+export const STRIPS = {
+  'bar-rows': colourBars,
+  'text-below': distantText,
+} satisfies Record<string, Layout>;
