@@ -1,13 +1,16 @@
 import { betterFitted } from '../calibration/fitted.ts';
+import { countCells, sum } from '../cells/correct/declared.ts';
+import { codeKey } from '../colour/codes.ts';
 import { barHueOf } from '../colour/hue.ts';
 import type { Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry, Move } from '../image/types.ts';
 import type { Legend, LegendSource } from '../legend/legend.ts';
 import { readPicture } from './reading.ts';
 import { openPicture, READING } from './run.ts';
+import type { RecognitionRun, RunPicture } from './state.ts';
 
 /** A lattice as the app's hand-fitting page knows it, in pixels of the uploaded picture. */
 export interface FittedLattice {
@@ -59,8 +62,7 @@ export async function recognizeLegendOnly(
     : await betterFitted(engine, await getSessions(engine), picture, given);
 
   const legendRows = rowsOf(legendBox, picture, settled);
-  const { route: _, 'grid-synth': __, 'routed-synth': ___, ...stages } = READING;
-  const { answer, run } = await readPicture(engine, stages, {
+  const { answer, run } = await readPicture(engine, stagesFor(engine), {
     picture,
     given: settled,
     marks: { legendRows },
@@ -68,6 +70,7 @@ export async function recognizeLegendOnly(
   });
   if (!answer.ok) return { ok: false, reason: answer.reason };
   const { declared, blockOf, source, unverified } = run.legend;
+  if (declared && typeof source === 'object' && source?.app) addUnseen(engine, declared, run);
   if (declared && blockOf && run.legend.scan && !engine.setting('LGC_OFF')) renameByColour(declared, blockOf);
   return {
     ok: declared !== null,
@@ -83,20 +86,58 @@ export async function recognizeLegendOnly(
   };
 }
 
+/** Whatever the grid says, the key is what stands in the box. */
+function stagesFor({ setting }: EngineContext): typeof READING {
+  const skipped = ['route', 'grid-synth', 'routed-synth', ...(setting('LGONLY_APP_OFF') ? ['appstyle'] : [])];
+  return Object.fromEntries(Object.entries(READING).filter(([name]) => !skipped.includes(name)));
+}
+
+/**
+ * Of keys as pattern apps export them white blocks can't be seen. Where the grid shows far more beads of a letter than the
+ * key declares, the letter's commonest other code is such a block.
+ */
+function addUnseen({ setting }: EngineContext, declared: Legend, { grid, legend }: RecognitionRun): void {
+  const counts = countCells(grid.codes);
+  const keys = Object.keys(declared).map(codeKey);
+  for (const letter of new Set([...counts.keys()].map((code) => code[0]))) {
+    const ofLetter = [...counts].filter(([code]) => code[0] === letter);
+    const unseen = ofLetter.filter(
+      ([code, count]) => !keys.includes(code) && count > setting('CD_APPEAL_CAP'),
+    );
+    if (!unseen.length) continue;
+    const [code, count] = unseen.reduce((most, next) => (next[1] > most[1] ? next : most));
+    const printed = sum(Object.keys(declared).map((key) => (key[0] === letter ? (declared[key] ?? 0) : 0)));
+    const gap = sum(ofLetter.map(([, cells]) => cells)) - printed;
+    if (gap < Math.max(0.3 * count, 0.08 * printed, 12)) continue;
+    declared[code] = count;
+    legend.unverified.add(code);
+  }
+}
+
 /** The box's rows; one that ends just short of the picture's edge meant all up to it, and the grid is no legend. */
 function rowsOf(
   box: LegendBox,
-  { h, scale }: { h: number; scale: number },
-  { originY, pitchY, rows }: GridGeometry,
+  { h, scale, taken }: RunPicture,
+  { originX, originY, pitchX, pitchY, cols, rows }: GridGeometry,
 ): { y0: number; y1: number } {
+  // On a picture that was straightened the box's edges lean.
+  const ends = (y: number) =>
+    [originX, originX + cols * pitchX].map((x) => (taken ? rowWhere(taken.at, x, y) : y));
   const margin = Math.max(16, Math.round(0.04 * h));
-  let y0 = Math.max(0, box.y0 * scale);
-  let y1 = Math.min(h, Math.max(box.y1 * scale, box.y0 * scale + 10));
+  let y0 = Math.max(0, Math.min(...ends(box.y0 * scale)));
+  let y1 = Math.min(h, Math.max(...ends(box.y1 * scale), y0 + 10));
   if (box.y1 * scale >= h - margin) y1 = h;
   if (box.y0 * scale <= margin) y0 = 0;
   const gridBottom = Math.ceil(originY + rows * pitchY);
   if (gridBottom > y0 && gridBottom < y1 - 8) y0 = gridBottom;
   return { y0, y1 };
+}
+
+/** The row of the straightened picture that shows, in column `x`, row `y` of the one as taken. */
+function rowWhere(toTaken: Move, x: number, y: number): number {
+  let row = y;
+  for (let pass = 0; pass < 5; pass++) row += y - toTaken(x, row)[1];
+  return row;
 }
 
 /** How far apart two colours are by hue, or by brightness when both are grey. */

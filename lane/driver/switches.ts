@@ -7,6 +7,8 @@ export const DRIVER_SWITCHES = {
   FS_RETRY_OFF: presence,
   SIZE_CAP_CELLS: number(25600),
   CELL_FLIP: experiment,
+  /** Reads a framed key without the reader of app exports. */
+  LGONLY_APP_OFF: presence,
   /** Pictures of more colours are photographs. */
   THIN_ROUTE_MAXC: number(64),
   WM_GATE: unlessOff,

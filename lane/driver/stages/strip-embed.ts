@@ -54,8 +54,10 @@ export async function stripEmbed(ctx: EngineContext, run: RecognitionRun): Promi
   return null;
 }
 
-/** Below the grid first, where most charts have their key. */
-function bandsBeside({ picture: { h }, grid: { loc } }: RecognitionRun): [number, number][] {
+/** Where a person framed the key, else below the grid first, where most charts have it. */
+function bandsBeside({ picture: { h }, grid: { loc }, marks }: RecognitionRun): [number, number][] {
+  const { legendRows } = marks;
+  if (legendRows) return [[Math.round(legendRows.y0), Math.min(h - 1, Math.round(legendRows.y1))]];
   const top = Math.max(0, Math.floor(loc.originY));
   const bottom = Math.min(h - 1, Math.ceil(loc.originY + loc.rows * loc.pitchY));
   const bands: [number, number][] = [];
