@@ -53,7 +53,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'node',
-          include: ['{app,host,lane,training}/**/*.test.ts'],
+          include: ['{app,host,lane,m0,training}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           pool: 'forks',
           isolate: false, // a process for each file takes as long as the tests
