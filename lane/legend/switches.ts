@@ -30,6 +30,9 @@ export const LEGEND_SWITCHES = {
   LEG_BANDCOLOR_T: number(16),
   LEG_BANDCHROMA: presence,
   LEG_BANDCHROMA_T: number(20),
+  /** Looks for small print in the uploaded picture where that had to be made smaller. */
+  LEG_NATIVE: presence,
+  LEG_NATIVE_MAXEDGE: number(6000),
   LEG_BAND_MINOUT: number(7),
   LEGEND_UP_MAXPX: number(3000),
   LEG_PROT_DE: number(25),

@@ -81,7 +81,7 @@ function planPage(random: Random, look: Look, beads: readonly CountedBead[]) {
   );
   const texts = { title, titleSize, titleTop, legend };
   const page = { width, height: under + side() + screenBar, screenBar, left, top, ruler, ...texts };
-  const legendLeft = Math.min(left, Math.round((width - gridW) / 2));
+  const legendLeft = Math.max(0, Math.min(left, Math.round((width - gridW) / 2), width - legend.width));
   if (!legend.height) return { ...page, legendLeft, legendTop: under };
   if (look.legendPlace === 'beside') {
     const height = Math.max(page.height, top + legend.height + side() + screenBar);

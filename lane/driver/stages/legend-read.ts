@@ -31,7 +31,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   if (isKey(entries.map(({ code }) => code))) adoptEntries(run, entries, counts);
   else {
     const page = onWhitePaper(picture, gridBox(picture, loc));
-    const scan = await scanForKey(ctx, sessions, page, grid, framed);
+    const scan = await scanForKey(ctx, sessions, page, picture, grid, framed);
     if (scan && isKey(Object.keys(scan.legend ?? {}))) adoptScan(run, scan, counts);
   }
 

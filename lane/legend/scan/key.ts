@@ -2,11 +2,21 @@ import type { CellCodes } from '../../cells/read.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSessions } from '../../core/sessions.ts';
+import { decodeFile } from '../../image/decode.ts';
 import { downscaleRGB } from '../../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { latticeLegendBand } from '../legend-band.ts';
+import { gridBox } from '../read-key.ts';
+import { onWhitePaper } from '../white-paper.ts';
 import { type BlockLegend, scanLegend } from './scan.ts';
 import type { LegendScanOptions } from './state.ts';
+
+/** The picture's file, and what was done to its pixels before they were read. */
+interface Upload {
+  file: Uint8Array;
+  scale: number;
+  taken: unknown;
+}
 
 interface ReadGrid {
   loc: GridGeometry;
@@ -22,6 +32,7 @@ export async function scanForKey(
   ctx: EngineContext,
   sessions: ModelSessions,
   page: PixelImage,
+  upload: Upload,
   grid: ReadGrid,
   framed: { y0: number; y1: number } | null,
 ): Promise<BlockLegend | null> {
@@ -45,10 +56,9 @@ export async function scanForKey(
   const ground = setting('LEG_BANDLOC_BGT');
   const band = setting('LEG_BANDLOC') ? latticeLegendBand(ctx, page.rgb, page.w, page.h, ground) : null;
   if (band) {
-    const edge = Math.max(page.w, page.h);
-    const factor = setting('LEG_BANDLOC_K');
-    const scale = edge * factor <= setting('LEGEND_UP_MAXPX') ? factor : 1;
-    const found = await scan(scale === 1 ? page : downscaleRGB(page, edge * scale), enlarged(loc, scale), {
+    const large = inFullSize(ctx, upload, loc) ?? enlargedPage(ctx, page);
+    const scale = large.w / page.w;
+    const found = await scan(large, enlarged(loc, scale), {
       region: { y0: band.y0 * scale, y1: band.y1 * scale },
       protDE: setting('LEG_PROT_DE'),
       colorRecover: setting('LEG_COLOR_RECOVER'),
@@ -58,6 +68,28 @@ export async function scanForKey(
     if (Object.keys(found?.legend ?? {}).length >= setting('LEG_BAND_MINOUT')) return found;
   }
   return scan(page, loc, {});
+}
+
+/** The uploaded picture where it had to be made smaller to be read: small print may be legible there. */
+function inFullSize(
+  ctx: EngineContext,
+  { file, scale, taken }: Upload,
+  loc: GridGeometry,
+): PixelImage | null {
+  // Of a picture that was straightened the file shows other pixels.
+  if (!ctx.setting('LEG_NATIVE') || scale >= 1 || taken) return null;
+  try {
+    const image = decodeFile(ctx, file);
+    if (Math.max(image.w, image.h) > ctx.setting('LEG_NATIVE_MAXEDGE')) return null;
+    return onWhitePaper(image, gridBox(image, enlarged(loc, 1 / scale)));
+  } catch {
+    return null;
+  }
+}
+
+function enlargedPage({ setting }: EngineContext, page: PixelImage): PixelImage {
+  const edge = Math.max(page.w, page.h) * setting('LEG_BANDLOC_K');
+  return edge <= setting('LEGEND_UP_MAXPX') ? downscaleRGB(page, edge) : page;
 }
 
 const enlarged = (loc: GridGeometry, scale: number): GridGeometry => ({
