@@ -7,7 +7,7 @@ import type { ModelSession, OcrRead } from '../../core/sessions.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
 import { distinctPatches } from '../../image/same-patches.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { CellPatch, GridGeometry } from '../../image/types.ts';
 import { ppCropKey } from '../../text/crop-readers.ts';
 import { ppRecVariants } from '../../text/read.ts';
 import { logLine } from '../progress.ts';
@@ -18,57 +18,53 @@ const NOTHING: OcrRead = { text: '', conf: 0 };
 /** What a phone takes in one message. */
 const BOXES_AT_ONCE = 32;
 
-/** Reads the codes printed in some cells; one that can't be read has no text. */
-export const readCells = (
-  ctx: EngineContext,
-  run: PhoneRun,
-  lattice: GridGeometry,
-  cells: readonly Cell[],
-): Promise<OcrRead[]> =>
-  run.sessions.cell
-    ? readByCellModel(run.sessions.cell, run.picture, lattice, cells)
-    : readAsTexts(ctx, run, lattice, cells);
-
-/** Much quicker than reading texts, and better with small ones. */
-async function readByCellModel(
-  model: ModelSession,
-  picture: PixelImage,
-  lattice: GridGeometry,
-  cells: readonly Cell[],
-): Promise<OcrRead[]> {
-  if (!cells.length) return [];
-  const patches = cells.map(({ column, row }) => cropPlace(picture, lattice, column, row));
-  const scores = await scoreCells(model, patches, CELL);
-  return cells.map((_, i) => {
-    if ((blankProbability(scores, i) ?? 0) >= 0.5) return NOTHING;
-    const letter = topProbability(scores.letter, i * LETTER_CLASSES, LETTER_CLASSES);
-    const number = topProbability(scores.num, i * NUMBER_CLASSES, NUMBER_CLASSES);
-    return { text: codeOf(scores, i), conf: Math.min(letter, number) };
-  });
-}
-
-/** Each place of the picture is read once in an attempt. */
-async function readAsTexts(
+/** Reads the codes printed in some cells, each place of the picture once in an attempt; where none is, there's no text. */
+export async function readCells(
   ctx: EngineContext,
   run: PhoneRun,
   lattice: GridGeometry,
   cells: readonly Cell[],
 ): Promise<OcrRead[]> {
-  const { cellReads, picture } = run;
+  const { cellReads, picture, sessions } = run;
   const boxes = cells.map((cell) => cellBox(picture, lattice, cell));
-  const missing = new Map<string, PixelBox>();
-  for (const box of boxes) {
+  const missing = new Map<string, { box: PixelBox; cell: Cell }>();
+  for (const [i, box] of boxes.entries()) {
     if (!box) continue;
     const isKnown = cellReads.cache.has(ppCropKey(box)) || missing.has(ppCropKey(box));
-    if (isKnown) cellReads.hit++;
-    else {
-      cellReads.miss++;
-      missing.set(ppCropKey(box), box);
-    }
+    cellReads[isKnown ? 'hit' : 'miss']++;
+    if (!isKnown) missing.set(ppCropKey(box), { box, cell: cells[i] });
   }
-  const reads = await readDistinct(ctx, run, [...missing.values()]);
+  const wanted = [...missing.values()];
+  const reads = sessions.cell
+    ? await readByCellModel(
+        sessions.cell,
+        wanted.map(({ cell: { column, row } }) => cropPlace(picture, lattice, column, row)),
+      )
+    : await readDistinct(
+        ctx,
+        run,
+        wanted.map(({ box }) => box),
+      );
   for (const [i, key] of [...missing.keys()].entries()) cellReads.cache.set(key, reads[i]);
   return boxes.map((box) => (box && cellReads.cache.get(ppCropKey(box))) ?? NOTHING);
+}
+
+const PATCHES_AT_ONCE = 512;
+
+/** Much quicker than reading texts, and better with small ones. */
+async function readByCellModel(model: ModelSession, patches: readonly CellPatch[]): Promise<OcrRead[]> {
+  const reads: OcrRead[] = [];
+  for (let start = 0; start < patches.length; start += PATCHES_AT_ONCE) {
+    const part = patches.slice(start, start + PATCHES_AT_ONCE);
+    const scores = await scoreCells(model, part, CELL);
+    for (const i of part.keys()) {
+      const letter = topProbability(scores.letter, i * LETTER_CLASSES, LETTER_CLASSES);
+      const number = topProbability(scores.num, i * NUMBER_CLASSES, NUMBER_CLASSES);
+      const isBlank = (blankProbability(scores, i) ?? 0) >= 0.5;
+      reads.push(isBlank ? NOTHING : { text: codeOf(scores, i), conf: Math.min(letter, number) });
+    }
+  }
+  return reads;
 }
 
 /** On charts saved without loss many cells are the same to the pixel. */

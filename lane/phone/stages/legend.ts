@@ -18,7 +18,7 @@ export async function readLegend(ctx: EngineContext, run: PhoneRun): Promise<voi
   const { legendProfile: profile, legendReads } = run.notes;
   const start = ctx.host.now();
   const strip = findStrip(ctx, run);
-  if (!strip) return decline(ctx, run, '图例条未检出');
+  if (!strip) return isNeeded(run) ? decline(ctx, run, '图例条未检出') : undefined;
   run.strip = strip;
   const found = ctx.host.now();
   run.audit = await audit(ctx, run);
@@ -34,8 +34,12 @@ export async function readLegend(ctx: EngineContext, run: PhoneRun): Promise<voi
     if (legendReads) profile.rec = legendReads;
   }
   mark(ctx, run, 'legend');
-  if (!run.legend || !Object.keys(run.legend.pairs).length) decline(ctx, run, '图例读空');
+  const isEmpty = !run.legend || !Object.keys(run.legend.pairs).length;
+  if (isEmpty && isNeeded(run)) decline(ctx, run, '图例读空');
 }
+
+/** Without the model that reads cells well, only the legend tells which codes to expect in them. */
+const isNeeded = ({ sessions }: PhoneRun): boolean => !sessions.cell;
 
 function findStrip(ctx: EngineContext, run: PhoneRun): LegendRows | null {
   const { picture, loc, titled, options } = run;

@@ -4,7 +4,7 @@ import { readCells } from '../cells/read.ts';
 import { type SwatchMatch, swatchMatch } from '../cells/swatch-match.ts';
 import { cellCode } from '../codes.ts';
 import { decline, isOverBudget, logLine } from '../progress.ts';
-import type { CellsRead, LatticeChoice, PhoneRun } from '../state.ts';
+import type { CellsRead, Key, LatticeChoice, PhoneRun } from '../state.ts';
 
 /** Cells read between two looks at the clock. */
 const AT_ONCE = 256;
@@ -16,7 +16,8 @@ export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<v
   const { choice, key } = run;
   if (!choice) return;
   const byColour = await matchColours(ctx, run, choice);
-  if (byColour && byColour.diffSum <= Math.max(4, 0.01 * key.sum)) {
+  // Colours alone mix up beads that look alike: reading is better where it costs next to nothing.
+  if (!run.sessions.cell && byColour && byColour.diffSum <= Math.max(4, 0.01 * key.sum)) {
     const { codes, confs, blanks } = byColour;
     run.cells = { codes, confs, blanks, byColour, route: 'swmatch' };
     return;
@@ -24,6 +25,7 @@ export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<v
   const cells = await readTexts(ctx, run, choice);
   if (!cells) return decline(ctx, run, '全读超时');
   run.cells = { ...cells, byColour, route: 'vozazo' };
+  if (byColour) fillByColour(run.cells, byColour, key);
   await askForColours(ctx, run, choice, run.cells);
 }
 
@@ -48,9 +50,11 @@ async function readTexts(
   const { cols, rows } = choice;
   const codes = new Array<string | null>(cols * rows).fill(null);
   const confs = new Float32Array(codes.length);
-  const all = [...codes.keys()];
-  const printed = all.filter((i) => isPrinted(run.picture, choice, cellAt(i, cols)));
+  const blanks = new Set<number>();
   const least = ctx.setting('VOZAZO_READ_CONF');
+  // The cell model knows itself where nothing is printed, also of codes that hardly stand out.
+  const mayHoldCode = (i: number) => run.sessions.cell || isPrinted(run.picture, choice, cellAt(i, cols));
+  const printed = [...codes.keys()].filter((i) => mayHoldCode(i) || void blanks.add(i));
   for (let start = 0; start < printed.length; start += AT_ONCE) {
     if (isOverBudget(ctx, run)) return null;
     const part = printed.slice(start, start + AT_ONCE);
@@ -61,14 +65,28 @@ async function readTexts(
       part.map((i) => cellAt(i, cols)),
     );
     for (const [at, i] of part.entries()) {
-      const code = cellCode(reads[at].text);
-      if (!code || !run.key.codes.has(code) || reads[at].conf < least) continue;
+      const { text, conf } = reads[at];
+      const code = cellCode(text);
+      if (!text && run.sessions.cell) blanks.add(i);
+      if (!code || !run.key.codes.has(code) || conf < least) continue;
       codes[i] = code;
-      confs[i] = reads[at].conf;
+      confs[i] = conf;
     }
   }
-  const isInked = new Set(printed);
-  return { codes, confs, blanks: new Set(all.filter((i) => !isInked.has(i))) };
+  return { codes, confs, blanks };
+}
+
+/** Gives cells without a legible code the one that their colour names, as long as the key has more of it. */
+function fillByColour({ codes, confs, blanks }: CellsRead, byColour: SwatchMatch, { declared }: Key): void {
+  const left = new Map(declared);
+  const take = (code: string) => left.set(code, (left.get(code) ?? 0) - 1);
+  for (const code of codes) if (code) take(code);
+  for (const [i, code] of byColour.codes.entries()) {
+    if (codes[i] || blanks.has(i) || !code || !((left.get(code) ?? 0) > 0)) continue;
+    codes[i] = code;
+    confs[i] = byColour.confs[i];
+    take(code);
+  }
 }
 
 /** Lets the phone's own reader of colours fill gaps, and overrule texts too small to be read well. */
