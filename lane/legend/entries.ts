@@ -4,7 +4,7 @@ import { MARD } from '../colour/mard.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
-import type { ReadLine } from './line-model.ts';
+import type { ReadLine } from './spell.ts';
 import type { PrintedLine } from './print.ts';
 
 /** A printed line with what it says. */

@@ -1,4 +1,4 @@
-import { boxSize, type InkMask, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type InkMask, inkBox, inkComponents, type PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Block } from './blocks.ts';
 import { findInk } from './code-cell.ts';
@@ -16,6 +16,8 @@ const INK = 1;
 const TRACE = 2;
 const SMALLEST = 5;
 const LARGEST = 90;
+/** Blocks up to this height may carry print too small to be told apart. */
+const LOW = 26;
 
 /** Print on paper: dark, outside the grid and outside all blocks. */
 export function linesOnPaper(
@@ -61,14 +63,30 @@ export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLi
   const ink = Uint8Array.from(distances, (distance) =>
     distance > Math.max(50, 0.3 * contrast) ? INK : distance > Math.max(35, 0.15 * contrast) ? TRACE : 0,
   );
+  const mask = { ink, w: width, h: height };
   // Frames and the paper behind round corners touch the edge.
-  return linesOf({ ink, w: width, h: height }, true).map((line) => ({
+  const lines = linesOf(mask, true);
+  return (lines.length ? lines : smallPrint(mask)).map((line) => ({
     x0: line.x0 + inner.x0,
     x1: line.x1 + inner.x0,
     y0: line.y0 + inner.y0,
     y1: line.y1 + inner.y0,
     on: block,
   }));
+}
+
+/** On a low block blurred letters hang together with each other and with the edge: all ink in its middle is one line. */
+function smallPrint({ ink, w, h }: InkMask): PixelBox[] {
+  const [across, down] = [Math.round(0.25 * h), Math.round(0.16 * h)];
+  const middle = ink.map((value, i) => {
+    const x = i % w;
+    const y = (i - x) / w;
+    return Number(value === INK && x >= across && x < w - across && y >= down && y < h - down);
+  });
+  const line = h <= LOW ? inkBox({ ink: middle, w, h }) : null;
+  if (!line) return [];
+  const size = boxSize(line);
+  return size.h >= SMALLEST - 1 && size.w >= size.h ? [line] : [];
 }
 
 /** Frames and rules around print, whole or in part. */

@@ -1,0 +1,120 @@
+import { bestClass } from '../cells/model.ts';
+import { LETTERS } from '../colour/codes.ts';
+
+/** What the line model can answer, in its order: "?" is any other character, the first one is no character at all. */
+export const CHARACTERS = `_${LETTERS}0123456789()x ?`;
+
+export interface ReadLine {
+  text: string;
+  /** The probability that the line says just this, 0 to 1. */
+  sure: number;
+  /** The probability that it says another text. */
+  chanceOf(text: string): number;
+}
+
+const CLASSES = CHARACTERS.length;
+
+/** Turns the model's scores for the steps of one line into probabilities. */
+export function sharesOf(scores: Float32Array): Float32Array {
+  const shares = scores.slice();
+  for (let at = 0; at < shares.length; at += CLASSES) {
+    const top = shares[at + bestClass(shares, at, CLASSES)];
+    let sum = 0;
+    for (let i = at; i < at + CLASSES; i++) {
+      shares[i] = Math.exp(shares[i] - top);
+      sum += shares[i];
+    }
+    for (let i = at; i < at + CLASSES; i++) shares[i] /= sum;
+  }
+  return shares;
+}
+
+/** The likeliest character of every step; one that goes on over several steps is written once. */
+export function spell(shares: Float32Array): ReadLine {
+  const characters: number[] = [];
+  let last = 0;
+  for (let at = 0; at < shares.length; at += CLASSES) {
+    const best = bestClass(shares, at, CLASSES);
+    if (best && best !== last) characters.push(best);
+    last = best;
+  }
+  const text = characters.map((character) => CHARACTERS[character]).join('');
+  return {
+    text: text.trim(),
+    sure: probabilityOf(characters, shares),
+    chanceOf: (other) => chanceOf(other, shares),
+  };
+}
+
+/** The probability that a line says a text. */
+export const chanceOf = (text: string, shares: Float32Array): number =>
+  probabilityOf(
+    [...text].map((character) => CHARACTERS.indexOf(character)),
+    shares,
+  );
+
+/**
+ * Adds up all the ways in which the steps could spell a text: where one character ends and the next begins is often
+ * open, and says nothing against the text.
+ */
+function probabilityOf(characters: readonly number[], shares: Float32Array): number {
+  // Between any two characters, before the first and after the last one there may be steps without any.
+  const path = [0, ...characters.flatMap((character) => [character, 0])];
+  let ways = path.map((_, i) => Number(i === 0));
+  for (let at = 0; at < shares.length; at += CLASSES) {
+    ways = path.map((character, i) => {
+      const skips = i > 1 && character > 0 && character !== path[i - 2];
+      const before = ways[i] + (i > 0 ? ways[i - 1] : 0) + (skips ? ways[i - 2] : 0);
+      return before * shares[at + character];
+    });
+  }
+  return ways[ways.length - 1] + (ways[ways.length - 2] ?? 0);
+}
+
+/** What may yet become a code, a quantity, or both: "E1", "E12 (2", "x1". */
+const BEGINNING = new RegExp(
+  `^ ?(?:[${LETTERS}](?:\\d{1,2}(?:(?: |(?= *[x(]))x? ?\\(?\\d{0,5}\\)? ?)?)?|x? ?\\(?\\d{0,5}\\)? ?)$`,
+);
+/** Texts kept at each step. */
+const KEPT = 12;
+const UNLIKELY = 0.002;
+
+/** How its steps could end: after a character, or after a pause that parts it from an equal one. */
+interface Ways {
+  paused: number;
+  written: number;
+}
+
+/** The likeliest texts that a legend's line can say, with their probabilities. */
+export function likelyEntries(shares: Float32Array): Map<string, number> {
+  let texts = new Map<string, Ways>([['', { paused: 1, written: 0 }]]);
+  for (let at = 0; at < shares.length; at += CLASSES) {
+    const next = new Map<string, Ways>();
+    const add = (text: string, paused: number, written: number) => {
+      const ways = next.get(text);
+      if (!ways) next.set(text, { paused, written });
+      else {
+        ways.paused += paused;
+        ways.written += written;
+      }
+    };
+    for (const [text, { paused, written }] of texts) {
+      const last = CHARACTERS.indexOf(text.slice(-1));
+      add(text, (paused + written) * shares[at], text ? written * shares[at + last] : 0);
+      for (let character = 1; character < CLASSES; character++) {
+        const share = shares[at + character];
+        const longer = text + CHARACTERS[character];
+        if (share < UNLIKELY || !BEGINNING.test(longer)) continue;
+        add(longer, 0, (character === last && text ? paused : paused + written) * share);
+      }
+    }
+    const total = ({ paused, written }: Ways) => paused + written;
+    texts = new Map([...next].sort((a, b) => total(b[1]) - total(a[1])).slice(0, KEPT));
+  }
+  const entries = new Map<string, number>();
+  for (const [text, { paused, written }] of texts) {
+    const said = text.trim();
+    entries.set(said, (entries.get(said) ?? 0) + paused + written);
+  }
+  return entries;
+}
