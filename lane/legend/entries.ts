@@ -4,8 +4,8 @@ import { MARD } from '../colour/mard.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
-import type { ReadLine } from './spell.ts';
 import type { PrintedLine } from './print.ts';
+import type { ReadLine } from './spell.ts';
 
 /** A printed line with what it says. */
 export type Wording = PrintedLine & ReadLine;
@@ -169,18 +169,28 @@ const besideOnPaper: Place = ({ line, box }, quantity, entries) => {
 };
 
 const onSameBlock: Place = (entry, quantity, entries) => {
+  const { line, block } = entry;
   // Of a block as pale as the paper only the print is known.
-  if (!entry.block) return besideOnPaper(entry, quantity, entries);
+  if (!block) return besideOnPaper(entry, quantity, entries) ?? under(line, line, quantity);
+  if (quantity.on !== block) return null;
+  if (!sharesRow(quantity, line)) return aside(quantity, line);
   // Bars of like colours may be taken for one block: what stands before the code is the neighbour's.
-  const isBefore = quantity.x1 < entry.line.x0 && sharesRow(quantity, entry.line);
-  return quantity.on === entry.block && !isBefore ? Math.abs(quantity.x0 - entry.line.x1) : null;
+  return quantity.x1 < line.x0 ? null : Math.abs(quantity.x0 - line.x1);
 };
 
-const below: Place = ({ line }, quantity) => {
-  const gap = quantity.y0 - line.y1;
-  const aside = Math.abs(middle(quantity.x0, quantity.x1) - middle(line.x0, line.x1));
-  const isBelow = quantity.on === null && gap > 0 && gap < 2.6 * height(line);
-  return isBelow && aside <= 1.2 * height(line) ? gap + aside : null;
+const aside = (a: PixelBox, b: PixelBox) => Math.abs(middle(a.x0, a.x1) - middle(b.x0, b.x1));
+
+/** How far off a quantity is that stands on paper under `upper`, in the middle of the code's line. */
+function under(line: PixelBox, upper: PixelBox, quantity: Wording): number | null {
+  const gap = quantity.y0 - upper.y1;
+  const isUnder = quantity.on === null && gap > 0 && gap < 2.6 * height(line);
+  return isUnder && aside(quantity, line) <= 1.2 * height(line) ? gap + aside(quantity, line) : null;
+}
+
+const below: Place = ({ line, block }, quantity, entries) => {
+  // A block as pale as the paper ends where the others of its row do.
+  const beside = entries.find((other) => other.block && sharesRow(other.line, line));
+  return under(line, block ?? beside?.block ?? line, quantity);
 };
 
 /** The rest of the code's line of print, or on its block. */
