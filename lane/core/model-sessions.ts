@@ -50,6 +50,10 @@ export const getSessionsLite = (ctx: EngineContext): Promise<TextModels | null> 
 export const openExtraModel = (ctx: EngineContext, role: string, file: string): Promise<ModelSession> =>
   loadOnce(ctx, role, async () => ctx.host.openModel(`${filesOf(ctx).folder}/${file}`));
 
+/** A model of the host's own choice, anywhere on its disk; null when it can't be opened. */
+export const openModelFile = (ctx: EngineContext, path: string): Promise<ModelSession | null> =>
+  loadOnce(ctx, path, () => ctx.host.openModel(path)).catch(() => null);
+
 /** Opens models side by side. When one fails, the others are closed again: with each new try they would pile up. */
 async function openTogether({ host }: EngineContext, paths: string[]): Promise<ModelSession[]> {
   const tries = await Promise.allSettled(paths.map((path) => host.openModel(path)));

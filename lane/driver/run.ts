@@ -7,6 +7,7 @@ import type { GridGeometry, RgbImage } from '../image/types.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { readAppKey, renameMisread } from './stages/app-legend.ts';
+import { bottomStrip } from './stages/bottom-strip.ts';
 import { cellRead } from './stages/cell-read.ts';
 import {
   addUnquantified,
@@ -16,6 +17,7 @@ import {
   prune,
   tidyGrid,
 } from './stages/check-key.ts';
+import { readChipQuantities, settlePrinted } from './stages/chip-quantities.ts';
 import { colourList } from './stages/colour-list.ts';
 import {
   arbitrate,
@@ -42,6 +44,7 @@ export const READING: Stages = {
   'cell-read': cellRead,
   scanLegend: legendRead,
   'strip-embed': stripEmbed,
+  'bottom-strip': bottomStrip,
   route: decideRoute,
   appstyle: readAppKey,
   'appstyle-rename': renameMisread,
@@ -67,6 +70,8 @@ export const CORRECTIONS: Stages = {
   prove: proveKeys,
   unquantified: addUnquantified,
   tidy: tidyGrid,
+  chips: readChipQuantities,
+  printed: settlePrinted,
 };
 
 /**

@@ -26,6 +26,8 @@ export interface LegendState {
   printed: Set<string>;
   /** Printed quantities that no count of the grid may replace. */
   trusted: Set<string>;
+  /** Quantities read on chips of codes that the key lacks; they join it when no stage moves cells to its codes any more. */
+  orphans: ReadonlyMap<string, number>;
   /** Per code the stage that brought it first. */
   origins: Map<string, string> | null;
   /** The colours of the key's blocks, as measured. */
@@ -44,6 +46,7 @@ export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
   unverified: new Set(),
   printed: new Set(),
   trusted: new Set(),
+  orphans: new Map(),
   origins: keepsOrigins ? new Map() : null,
   blockOf: null,
   scan: null,

@@ -1,4 +1,4 @@
-import { experiment, kill, number, presence } from '../../core/switch-forms.ts';
+import { experiment, kill, number, numberIfSet, presence, text } from '../../core/switch-forms.ts';
 
 /** Legends printed as rows of colour chips under the grid. */
 export const CHIPS_SWITCHES = {
@@ -41,4 +41,19 @@ export const CHIPS_SWITCHES = {
   QTY_S221_FRAG: kill,
   QTY_S221_LEADDROP: kill,
   QTY_S221_POSCODE: kill,
+
+  // Which quantities count
+  CHIP_QTY: kill,
+  CHIP_QTY_MODEL: text(''),
+  CHIP_QTY_MODEL_FILE: text(''),
+  LEG_STRIP221: kill,
+  LEG_QTY_GUARD: kill,
+  QTY_S221_ORPHAN: kill,
+  QTY_S221_1DIG: kill,
+  LEG_QTY_MUTUAL: kill,
+  QTY_CONFLICT: kill,
+  QTY_S221_TRUST: kill,
+  LEG_QTY_S: kill,
+  OCR_QTY_PRS_LO: numberIfSet(0.85),
+  OCR_QTY_PRS_HI: numberIfSet(1.15),
 };

@@ -65,7 +65,8 @@ export async function scanForKey(
       colorRecoverMargin: setting('LEG_COLOR_MARGIN'),
       ...(setting('LEG_TRUST_BAND') && { supportDE: setting('LEG_SUP_DE') }),
     });
-    if (Object.keys(found?.legend ?? {}).length >= setting('LEG_BAND_MINOUT')) return found;
+    if (found && Object.keys(found.legend ?? {}).length >= setting('LEG_BAND_MINOUT'))
+      return { ...found, scale };
   }
   return scan(page, loc, {});
 }

@@ -32,6 +32,8 @@ import { voteOnCodes } from './vote.ts';
 
 /** A chart's key as its blocks were read. Boxes are in pixels of the scanned picture. */
 export interface BlockLegend {
+  /** How much larger that was than the run's own picture, if at all. */
+  scale?: number;
   legend: Record<string, number> | null;
   /** How many blocks there were, and a word for each; or why nothing was looked at. */
   dbg: { nc: number; items: string } | string;
