@@ -17,6 +17,7 @@ import {
   prune,
   tidyGrid,
 } from './stages/check-key.ts';
+import { addChipKeys, sweepOrphans } from './stages/chip-keys.ts';
 import { readChipQuantities, settlePrinted } from './stages/chip-quantities.ts';
 import { colourList } from './stages/colour-list.ts';
 import {
@@ -69,6 +70,8 @@ export const CORRECTIONS: Stages = {
   prune,
   prove: proveKeys,
   unquantified: addUnquantified,
+  'chip-keys': addChipKeys,
+  orphans: sweepOrphans,
   tidy: tidyGrid,
   chips: readChipQuantities,
   printed: settlePrinted,

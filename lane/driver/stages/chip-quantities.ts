@@ -6,6 +6,7 @@ import type { ModelSession, ModelSessions } from '../../core/sessions.ts';
 import { chipStripQtyRead } from '../../legend/chips/capsules.ts';
 import type { ChipQuantity, CodeBox } from '../../legend/chips/quantity.ts';
 import { settleQuantities } from '../../legend/chips/settle-quantities.ts';
+import { qtyLocateUniversal } from '../../legend/chips/text-below.ts';
 import { mard221QtyRead } from '../../legend/chips/white-band.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -42,8 +43,11 @@ async function readAll(ctx: EngineContext, run: RecognitionRun): Promise<ChipQua
   const band = chosen ?? chipDigit221 ?? digit;
   if (!ctx.setting('LEG_STRIP221') || !band) return readings;
   const models = { band, line: chipDigitText };
-  const under = await mard221QtyRead(ctx, picture, grid.chips, models, codeBoxesOf(run)).catch(() => []);
-  return [...readings, ...under];
+  const boxes = codeBoxesOf(run);
+  const under = await mard221QtyRead(ctx, picture, grid.chips, models, boxes).catch(() => null);
+  // Where nothing stands right under the chips, quantities may stand further below.
+  const below = under?.length === 0 ? await qtyLocateUniversal(picture, band, boxes).catch(() => []) : [];
+  return [...readings, ...(under ?? []), ...below];
 }
 
 function modelFor(choice: string, sessions: ModelSessions): ModelSession | null {

@@ -1,3 +1,4 @@
+import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
@@ -30,10 +31,30 @@ const MOST_ROWS = 8;
 const FEWEST_CHIPS = 4;
 const UNMEASURED = 999;
 
-/** A pixel that is coloured or not near white. */
-export function isChipPixel(rgb: Uint8Array, i: number): boolean {
-  const brightest = Math.max(rgb[i], rgb[i + 1], rgb[i + 2]);
-  return brightest < 230 || brightest - Math.min(rgb[i], rgb[i + 1], rgb[i + 2]) > 15;
+const WHITE: Rgb = [255, 255, 255];
+
+/** A pixel that is coloured, or not near white as the paper is. */
+export function isChipPixel(rgb: Uint8Array, i: number, [red, green, blue] = WHITE): boolean {
+  const [r, g, b] = [(rgb[i] * 255) / red, (rgb[i + 1] * 255) / green, (rgb[i + 2] * 255) / blue];
+  const brightest = Math.max(r, g, b);
+  return brightest < 230 || brightest - Math.min(r, g, b) > 15;
+}
+
+/** The commonest colour of a part of a page, if it is bright enough to be paper. */
+function paperOf({ rgb, w }: PixelImage, [left, right]: Span, [top, end]: Span): Rgb {
+  const shades = new Map<number, number[]>();
+  for (let y = top; y <= end; y += 3) {
+    for (let i = (y * w + left) * 3; i <= (y * w + right) * 3; i += 9) {
+      const shade = ((rgb[i] >> 3) << 10) | ((rgb[i + 1] >> 3) << 5) | (rgb[i + 2] >> 3);
+      const places = shades.get(shade);
+      if (places) places.push(i);
+      else shades.set(shade, [i]);
+    }
+  }
+  const common = [...shades.values()].reduce((best, next) => (next.length > best.length ? next : best), []);
+  const middle = (channel: number) => upperMedian(common.map((i) => rgb[i + channel]));
+  const paper: Rgb = [middle(0), middle(1), middle(2)];
+  return Math.min(...paper) < 190 ? WHITE : paper;
 }
 
 /**
@@ -57,8 +78,11 @@ export function chipStripFind(
     Math.min(h - 1, Math.round(bottom + ctx.setting('CHIP_STRIP_WIN') * loc.pitchY)),
   ];
   if (end - top < loc.pitchY) return null;
-  const bands = findBands(ctx, image, columns, [top, end], loc.pitchY, window !== null);
-  const rows = bands.slice(0, MOST_ROWS).flatMap((band) => cutChips(image, band, columns, loc.pitchX) ?? []);
+  const paper = paperOf(image, columns, [top, end]);
+  const bands = findBands(ctx, image, paper, columns, [top, end], loc.pitchY, window !== null);
+  const rows = bands
+    .slice(0, MOST_ROWS)
+    .flatMap((band) => cutChips(image, paper, band, columns, loc.pitchX) ?? []);
   const chipCount = rows.reduce((sum, { chips }) => sum + chips.length, 0);
   const medTextH = usualTextHeight(image, rows);
   if (ctx.setting('CHIP_STRIP_FIND_DBG')) {
@@ -80,12 +104,13 @@ export function chipStripFind(
 function findBands(
   ctx: EngineContext,
   image: PixelImage,
+  paper: Rgb,
   columns: Span,
   [top, end]: Span,
   pitch: number,
   isFixed: boolean,
 ): Span[] {
-  const shares = rowShares(image, columns, [top, end]);
+  const shares = rowShares(image, paper, columns, [top, end]);
   const bandsOf = () => bandsIn(ctx, shares, 0.6 * pitch).map(([from, to]): Span => [from + top, to + top]);
   const bands = bandsOf();
   const tall = bands.filter(([from, to]) => to - from >= 1.5 * pitch);
@@ -95,16 +120,18 @@ function findBands(
   const last = tall[tall.length - 1][1];
   const isEven = steps.every((one) => Math.abs(one - step) <= 0.2 * step);
   if (!isEven || last + 1.5 * step <= end) return bands;
-  shares.push(...rowShares(image, columns, [end + 1, Math.min(image.h - 1, last + Math.round(1.6 * step))]));
+  shares.push(
+    ...rowShares(image, paper, columns, [end + 1, Math.min(image.h - 1, last + Math.round(1.6 * step))]),
+  );
   return bandsOf();
 }
 
-function rowShares({ rgb, w }: PixelImage, [left, right]: Span, [top, end]: Span): number[] {
+function rowShares({ rgb, w }: PixelImage, paper: Rgb, [left, right]: Span, [top, end]: Span): number[] {
   const shares: number[] = [];
   for (let y = top; y <= end; y++) {
     let chip = 0;
     let looks = 0;
-    for (let x = left; x <= right; x += 2, looks++) if (isChipPixel(rgb, (y * w + x) * 3)) chip++;
+    for (let x = left; x <= right; x += 2, looks++) if (isChipPixel(rgb, (y * w + x) * 3, paper)) chip++;
     shares.push(looks ? chip / looks : 0);
   }
   return shares;
@@ -138,12 +165,18 @@ function bandsIn({ setting }: EngineContext, shares: readonly number[], least: n
     });
 }
 
-function cutChips(image: PixelImage, [by0, by1]: Span, [left, right]: Span, pitch: number): ChipRow | null {
+function cutChips(
+  image: PixelImage,
+  paper: Rgb,
+  [by0, by1]: Span,
+  [left, right]: Span,
+  pitch: number,
+): ChipRow | null {
   const { rgb, w } = image;
   const shares: number[] = [];
   for (let x = left; x <= right; x++) {
     let chip = 0;
-    for (let y = by0; y <= by1; y++) if (isChipPixel(rgb, (y * w + x) * 3)) chip++;
+    for (let y = by0; y <= by1; y++) if (isChipPixel(rgb, (y * w + x) * 3, paper)) chip++;
     shares.push(chip / (by1 - by0 + 1));
   }
   const found = runsOf(shares, COLUMN, COLUMN)

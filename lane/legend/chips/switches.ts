@@ -18,6 +18,21 @@ export const CHIPS_SWITCHES = {
   CHIP_PAL_ROWTH: number(0.6),
   CHIP_PAL_SHIFT: experiment,
 
+  CHIP_PAL: kill,
+  CHIP_ANCHOR: kill,
+  CHIP_ANCHOR_MAXN: number(15),
+  CHIP_ANCHOR_BD: number(14),
+  CHIP_ANCHOR_CD: number(25),
+  SYNTH_RELABEL: kill,
+  /** As far as `CHIP_ANCHOR_CD` where it isn't set. */
+  SYNTH_RELABEL_CD: (text: string | undefined) => (text ? Number(text) : null),
+  SYNTH_RELABEL_FR: number(0.6),
+  SYNTH_RELABEL_DOM: number(12),
+  SYNTH_RELABEL_MARGIN: number(4),
+  SYNTH_RELABEL_MAXFRAC: number(0.35),
+  LEG_ORPHAN_SWEEP: kill,
+  LEG_ORPHAN_CD: number(25),
+
   // Reading quantities on them
   CHIP_QTY64_MAXH: number(21),
   CHIP_QTY_SEGFIX: kill,
