@@ -1,11 +1,10 @@
-"""The models that read the quantities of a legend's colour chips: digit by digit, or a whole chip at once."""
+"""The model that reads the quantity of a legend's colour chip all at once, where its digits are too small to be cut apart."""
 import numpy as np
 import torch
 from torch import nn
 from torch.nn import functional
 
 from cell import layer
-from digit import Digit
 from trainer import Examples, save_onnx
 
 SIDE = 64
@@ -14,19 +13,13 @@ PLACES = (11, 11, 10)
 NONE = 10
 
 
-class ChipDigit(Digit):
-    """Reads digits as they are cut out of chips and of the paper beside them."""
-    file = 'cellcnn_chipdigit_v2.onnx'
-    exporter = 'chip-digits'
-
-
 class ChipNet(nn.Module):
     """Its input holds the pixels one by one, although its shape says that it holds three planes."""
 
     def __init__(self):
         super().__init__()
-        self.look = nn.Sequential(*layer(3, 24), *layer(24, 40, (2, 1)), *layer(40, 64, 2), *layer(64, 64), *layer(64, 96, 2))
-        self.read = nn.Sequential(nn.Flatten(), nn.Dropout(0.1), nn.Linear(96 * 4 * 16, 160), nn.ReLU(), nn.Linear(160, sum(PLACES)))
+        self.look = nn.Sequential(*layer(3, 16), *layer(16, 32, (2, 1)), *layer(32, 48, 2), *layer(48, 48), *layer(48, 64, 2))
+        self.read = nn.Sequential(nn.Flatten(), nn.Dropout(0.1), nn.Linear(64 * 4 * 16, 128), nn.ReLU(), nn.Linear(128, sum(PLACES)))
 
     def forward(self, img):
         pixels = img.reshape(-1, SIDE, SIDE, 3).permute(0, 3, 1, 2)

@@ -78,6 +78,7 @@ async function loadAll(ctx: EngineContext): Promise<ModelSessions> {
   const optional = async (name: string | null, on = true): Promise<ModelSession | null> =>
     on && name ? host.openModel(`${folder}/${name}`).catch(() => null) : null;
   // The rest one by one: together they would need the memory of all of them at its peak.
+  const chipDigitText = await optional(setting('CHIP_DIGIT_TEXT_MODEL'));
   return {
     grid,
     gridOld,
@@ -95,9 +96,9 @@ async function loadAll(ctx: EngineContext): Promise<ModelSessions> {
     appQty: await optional(setting('APP_QTY_MODEL')),
     appQtyApp: await optional(setting('APPSTYLE_QTY_MODEL')),
     appQtyP: await optional(setting('QTY_P_MODEL')),
-    chipDigit: await optional(setting('CHIP_DIGIT_MODEL')),
+    chipDigit: (await optional(setting('CHIP_DIGIT_MODEL'))) ?? chipDigitText,
     chipDigit221: await optional(setting('CHIP_DIGIT221_MODEL')),
-    chipDigitText: await optional(setting('CHIP_DIGIT_TEXT_MODEL')),
+    chipDigitText,
     cellQty64: await optional(setting('CHIP_QTY64_MODEL'), setting('CHIP_QTY64')),
     gridcrop: await optional('gridcrop_v1.onnx'),
     bcdet: await optional(setting('BCDET_MODEL'), setting('BEAD_GRID')),

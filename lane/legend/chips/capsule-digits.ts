@@ -35,6 +35,8 @@ export function cutCapsuleDigits(
   const levels = lumaIn(image, chip);
   const print = findPrint(ctx, levels, w, h);
   const word = lastWord(print.parts, h);
+  // With less than a letter and a digit before it, the word is the code itself.
+  if (print.parts.length - word.length < 2) return null;
   const trimmed = withoutBrackets(word);
   const digits = inDigitBand(ctx, trimmed, h);
   if (!digits.length) return null;

@@ -35,7 +35,10 @@ const WHITE: Rgb = [255, 255, 255];
 
 /** A pixel that is coloured, or not near white as the paper is. */
 export function isChipPixel(rgb: Uint8Array, i: number, [red, green, blue] = WHITE): boolean {
-  const [r, g, b] = [(rgb[i] * 255) / red, (rgb[i + 1] * 255) / green, (rgb[i + 2] * 255) / blue];
+  // What is brighter than the paper is white, too.
+  const r = Math.min(255, (rgb[i] * 255) / red);
+  const g = Math.min(255, (rgb[i + 1] * 255) / green);
+  const b = Math.min(255, (rgb[i + 2] * 255) / blue);
   const brightest = Math.max(r, g, b);
   return brightest < 230 || brightest - Math.min(r, g, b) > 15;
 }

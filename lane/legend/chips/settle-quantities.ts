@@ -43,8 +43,9 @@ export function settleQuantities(
     const quantity = quantityOf(ctx, reading, count);
     if (quantity === null || (owner.isOrphan && isAbsurd(quantity, owner.code, known))) continue;
     const isMutual = setting('LEG_QTY_MUTUAL') && quantity >= 10 && quantity === count;
-    const isUnder = reading.by === 'band' || reading.by === 'below';
-    found.set(owner.code, { quantity, isTrusted: isMutual || (isUnder && sureness(reading) >= SURE) });
+    // One digit may be all that is left of a longer number.
+    const isWhole = reading.by !== 'glyphs' && reading.digits.length !== 1 && sureness(reading) >= SURE;
+    found.set(owner.code, { quantity, isTrusted: isMutual || isWhole });
     if (owner.isOrphan) orphans.set(owner.code, quantity);
   }
   const adopted = new Map<string, number>();
@@ -71,6 +72,7 @@ const sureness = ({ sum, digits }: ChipQuantity): number =>
 function quantityOf({ setting }: EngineContext, reading: ChipQuantity, count: number): number | null {
   const { sum, digits, by } = reading;
   if (sum !== undefined) return sum;
+  if (digits.length > 1 && digits[0].digit === 0 && by !== 'whole') return null;
   // Of chips read as a whole a number only tells that the count is printed there, too.
   if (by === 'whole') return numberOf(digits) === count ? count : null;
   if (by === 'band' && digits.length === 1 && digits[0].sure >= SURE && setting('QTY_S221_1DIG')) {
@@ -104,6 +106,7 @@ function ownerOf({ setting }: EngineContext, reading: ChipQuantity, known: Known
   const near = nearestKey(candidates, body, by === 'band' ? BAND_REACH : REACH);
   if (by !== 'band') return near && { code: near.code, isOrphan: false };
   if (!near && isKey && fromOwn <= REACH) return { code, isOrphan: false };
+  // A colour alone may be its neighbour's; the grid's beads bear it out.
   const isVouchedFor = setting('QTY_S221_POSCODE') && readCode === code && !reading.isNamedByCode;
   const isOrphan =
     setting('QTY_S221_ORPHAN') &&
@@ -112,7 +115,7 @@ function ownerOf({ setting }: EngineContext, reading: ChipQuantity, known: Known
     own !== undefined &&
     sureness(reading) >= SURE &&
     (!near || near.distance > fromOwn + 6) &&
-    (fromOwn <= 3 || known.read.has(code) || isVouchedFor);
+    ((fromOwn <= 3 && known.counts.has(code)) || known.read.has(code) || isVouchedFor);
   if (isOrphan) return { code, isOrphan };
   return near && { code: near.code, isOrphan: false };
 }

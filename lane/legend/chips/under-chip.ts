@@ -7,12 +7,18 @@ import { findPaperDigits, type PaperPrint } from './paper-digits.ts';
 
 const SMALLEST = 8;
 const MOST_DIGITS = 4;
+/** With less of the ink in its digits, a number has lost one. */
+const WHOLE = 0.9;
 
 const heightOf = (box: PixelBox) => boxSize(box).h;
 const widthOf = (box: PixelBox) => boxSize(box).w;
 
+/** Null also where the window's sides cut through print: a part of a number is another number. */
 function printIn(image: PixelImage, window: PixelBox): PaperPrint | null {
-  return widthOf(window) < SMALLEST || heightOf(window) < SMALLEST ? null : findPaperDigits(image, window);
+  if (widthOf(window) < SMALLEST || heightOf(window) < SMALLEST) return null;
+  const print = findPaperDigits(image, window);
+  const isCut = print?.ink.some((value, i) => value && (i % print.w === 0 || i % print.w === print.w - 1));
+  return isCut ? null : print;
 }
 
 const isNumber = ({ digits }: PaperPrint) => digits.length > 0 && digits.length <= MOST_DIGITS;
@@ -20,7 +26,7 @@ const isNumber = ({ digits }: PaperPrint) => digits.length > 0 && digits.length 
 /** The digits on a white band, without the "x" that may stand before them; null when a piece of one may be missing. */
 export function digitsInBand(ctx: EngineContext, image: PixelImage, band: PixelBox): PaperPrint | null {
   const print = printIn(image, band);
-  if (!print || !isNumber(print)) return null;
+  if (!print || !isNumber(print) || coverage(print, print.digits) < WHOLE) return null;
   const height = upperMedian(print.digits.map(heightOf));
   const isPrefixed =
     ctx.setting('QTY_S221_XDROP') && print.digits.length > 1 && heightOf(print.digits[0]) < 0.72 * height;

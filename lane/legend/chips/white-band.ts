@@ -80,9 +80,7 @@ export async function mard221QtyRead(
   );
   for (const chip of chips) {
     doubtLoops(chip);
-    if (ctx.setting('QTY_S221_LEADDROP') && chip.digits.length > 1 && chip.digits[0].sure < 0.45) {
-      chip.digits.shift();
-    }
+    if (ctx.setting('QTY_S221_LEADDROP')) dropPrefix(chip);
     if (ctx.setting('QTY_S221_POSCODE')) preferReadCode(chip);
   }
   const codes = new Set(chips.map(({ code }) => code));
@@ -190,6 +188,12 @@ function doubtLoops({ print, digits, inLine }: Chip): void {
     if (digit.sure < SURE || !LOOPLESS.includes(digit.digit) || !holeInInk(print, print.digits[i])) continue;
     digit.sure = 0.5;
   }
+}
+
+/** What stands first and is no digit may be a prefix, or a digit after all: then only the grid can confirm the rest. */
+function dropPrefix(chip: Chip): void {
+  if (chip.digits.length < 2 || chip.digits[0].sure >= 0.45) return;
+  chip.digits = chip.digits.slice(1).map((digit) => ({ ...digit, sure: Math.min(digit.sure, 0.7) }));
 }
 
 /** Of two beads with nearly one colour the one read on the chip is right, when its quantity is about the one read here. */
