@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { css } from '../../../training/charts/colours.ts';
 import { colourLists } from '../../../training/charts/legend-charts.ts';
+import { canvasOf, pixelsOf } from '../../../training/charts/pixels.ts';
 import { testContext } from '../../core/testing.ts';
 import type { ReadChart } from '../../driver/result.ts';
 import { recognize } from '../../driver/run.ts';
@@ -23,17 +25,11 @@ test('a picture of nothing but a colour list is answered with that list, white b
 
 test('quantities that can’t be read count as one, and are named', async () => {
   const [{ picture, truth }] = colourLists('clean', 1, 1);
-  const { code, box } = truth.legend[1];
-  // Something covers the quantity.
-  const { rgb, w } = picture;
-  const ground = rgb.slice(
-    3 * (w * (Math.round(box.y) + 5) + Math.round(box.x + box.w / 2)),
-    3 * (w * (Math.round(box.y) + 5) + Math.round(box.x + box.w / 2)) + 3,
-  );
-  for (let y = Math.round(box.y) + 4; y < box.y + box.h - 4; y++) {
-    for (let x = Math.round(truth.legend[1].glyphs.at(-1) ?? 0) + 2; x < box.x + box.w - 8; x++)
-      rgb.set(ground, 3 * (y * w + x));
-  }
-  const { legend, legendUnverified } = await read(picture);
+  const { code, colour, box, glyphs } = truth.legend[1];
+  const covered = canvasOf(picture).getContext('2d');
+  const codeEnd = glyphs[glyphs.length - 1] + 2;
+  covered.fillStyle = css(colour);
+  covered.fillRect(codeEnd, box.y + 4, box.x + box.w - codeEnd - 8, box.h - 8);
+  const { legend, legendUnverified } = await read(pixelsOf(covered));
   expect([legend?.[code], legendUnverified]).toEqual([1, [code]]);
 });

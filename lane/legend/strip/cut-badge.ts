@@ -3,6 +3,7 @@ import { minorityInk } from '../../glyph/minority-ink.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { bodyColour } from '../chips/body.ts';
 import { takeInTraces } from '../print.ts';
+import type { PrintParts, StripItem } from './item.ts';
 import {
   fitsCode,
   glyphCell,
@@ -10,12 +11,10 @@ import {
   joinWords,
   levelsIn,
   moved,
-  type PrintParts,
   partAtBracket,
-  type StripItem,
   unite,
   withoutBrackets,
-} from './item.ts';
+} from './pieces.ts';
 import type { StripImage } from './strip-image.ts';
 
 /** So far a badge's rounded rim reaches into it. */

@@ -5,6 +5,7 @@ import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox 
 import { type LevelSides, minorityInk } from '../../glyph/minority-ink.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
+import type { PrintParts, StripItem } from './item.ts';
 import {
   fitsCode,
   fromLeft,
@@ -13,12 +14,10 @@ import {
   joinWords,
   levelsIn,
   moved,
-  type PrintParts,
-  type StripItem,
   stretchesOf,
   unite,
   withoutBrackets,
-} from './item.ts';
+} from './pieces.ts';
 import type { StripImage } from './strip-image.ts';
 
 const MOST_DIGITS = 4;

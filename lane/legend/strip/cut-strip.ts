@@ -4,7 +4,8 @@ import { findBadges } from './badges.ts';
 import { findBars } from './bars.ts';
 import { cutBadge } from './cut-badge.ts';
 import { cutBar } from './cut-bar.ts';
-import { moved, type StripItem } from './item.ts';
+import type { StripItem } from './item.ts';
+import { moved } from './pieces.ts';
 import { rowShares, stripImage } from './strip-image.ts';
 import { withWhiteBadges } from './white-badges.ts';
 

@@ -6,7 +6,7 @@ import { minorityInk } from '../../glyph/minority-ink.ts';
 import { decodeFile } from '../../image/decode.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch, PixelImage, RgbImage } from '../../image/types.ts';
-import { glyphCell, isAtLeast, levelsIn, unite } from './item.ts';
+import { glyphCell, isAtLeast, levelsIn, unite } from './pieces.ts';
 import { codeRead, letterSure, scoresAt } from './read-items.ts';
 import type { StripBar } from './read-strip.ts';
 import { stripImage } from './strip-image.ts';

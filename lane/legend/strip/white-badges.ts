@@ -1,6 +1,6 @@
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { upperMedian } from '../../math/numeric.ts';
-import { fromLeft, unite } from './item.ts';
+import { fromLeft, unite } from './pieces.ts';
 import { type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';
 
 const DARK = 150;
