@@ -2,7 +2,7 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
 import { mean, upperMedian } from '../../math/numeric.ts';
-import { isColoured, type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';
+import { type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';
 
 /** Columns that are looked at together; a bar's edge is known to half of that. */
 const SLOT = 8;
@@ -13,12 +13,9 @@ const OTHER_COLOUR = 22;
 /** The rows of joined colour bars in a strip. `shares` says how much of each row of pixels is coloured. */
 export function findBars(ctx: EngineContext, image: StripImage, shares: Float64Array): PixelBox[][] {
   return barRows(ctx, shares).map((row) => {
-    const middle = Math.floor((row.from + row.to) / 2) * image.w;
-    const coloured = Uint8Array.from({ length: image.w }, (_, x) => Number(isColoured(image, middle + x)));
-    if (runsAbove(coloured, 0).filter((run) => runLength(run) >= 25).length < 3) return [];
     // The outermost rows are blurred.
     const body = { from: row.from + 1, to: row.to - 1 };
-    const bars = [...colouredBars(image, body)];
+    const bars = colouredBars(image, body);
     const all = [...bars, ...whiteBars(image, body, bars)].sort((a, b) => a.from - b.from);
     return likeBars(
       ctx,
