@@ -1,8 +1,10 @@
+import { type Bucket, type Buckets, bucketsOf, nearestBucket } from '../../cells/buckets.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cellCode } from '../codes.ts';
 import type { Key, PhoneRun } from '../state.ts';
+import { bodyColours } from './body-colours.ts';
 import { cellAt } from './print.ts';
 import { readCells } from './read.ts';
 
@@ -10,40 +12,36 @@ const SURE = 0.9;
 /** A wrong lattice cuts through the codes, and few of them can be read. */
 const LEGIBLE = 0.8;
 
-/** The codes read surely in the cells of the lattice found, with their counts; null where few of them are legible. */
-export async function countCodes(ctx: EngineContext, run: PhoneRun): Promise<Map<string, number> | null> {
+/** The beads whose codes are surely read in the lattice found, with their cells; null where few cells are legible. */
+export async function beadsInCells(ctx: EngineContext, run: PhoneRun): Promise<Buckets | null> {
   const { cols, rows } = run.loc;
   const cells = Array.from({ length: cols * rows }, (_, i) => cellAt(i, cols));
-  const reads = (await readCells(ctx, run, run.loc, cells)).filter(({ text }) => text);
-  const counts = new Map<string, number>();
-  for (const { text, conf } of reads) {
+  const reads = await readCells(ctx, run, run.loc, cells);
+  const codes = reads.map(({ text, conf }) => {
     const code = conf >= SURE ? cellCode(text) : null;
-    if (code && MARD.has(code)) counts.set(code, (counts.get(code) ?? 0) + 1);
-  }
-  const read = [...counts.values()].reduce((sum, count) => sum + count, 0);
-  return read && read >= LEGIBLE * reads.length ? counts : null;
+    return code && MARD.has(code) ? code : null;
+  });
+  const read = codes.filter(Boolean).length;
+  if (!read || read < LEGIBLE * reads.filter(({ text }) => text).length) return null;
+  const colours = bodyColours(run.picture, run.loc).map(({ colour }) => colour);
+  return bucketsOf(codes, colours);
 }
 
-/** The key of a chart without a legend: all beads that its cells name. */
-export function keyOfCounts(counts: ReadonlyMap<string, number>): Key {
-  const codes = [...counts].sort((a, b) => b[1] - a[1]).map(([code]) => code);
-  return {
-    codes: new Set(codes),
-    declared: new Map(),
-    sum: 0,
-    colours: new Map(codes.map((code) => [code, MARD.get(code) as Rgb])),
-    unverified: codes,
-    isSuspect: false,
-  };
-}
+/** Beads of one colour have one code; if a few of many have another one, that was misread. */
+const ALIKE = 12;
+const FEW = 0.34;
 
-/** A misreading seldom comes that often. */
-const OFTEN = 3;
+const isMisread = (bucket: Bucket, all: Buckets): boolean => {
+  const isLarger = (other: Bucket) => other !== bucket && bucket.cells.length < FEW * other.cells.length;
+  return nearestBucket(all, bucket.colour, isLarger).apart < ALIKE;
+};
 
-/** Adds the codes of cells that the legend's readers missed. */
-export function addMissed(key: Key, counts: ReadonlyMap<string, number>, seen: readonly string[]): void {
-  for (const [code, count] of counts) {
-    if (key.codes.has(code) || (count < OFTEN && !seen.includes(code))) continue;
+/** Adds the codes of cells that the legend's readers missed; all of them to an empty key. */
+export function addMissed(key: Key, beads: Buckets): void {
+  const byCount = [...beads.values()].sort((a, b) => b.cells.length - a.cells.length);
+  for (const bucket of byCount) {
+    const { code } = bucket;
+    if (key.codes.has(code) || isMisread(bucket, beads)) continue;
     key.codes.add(code);
     key.unverified.push(code);
     key.colours.set(code, MARD.get(code) as Rgb);

@@ -1,6 +1,6 @@
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { addMissed, countCodes, keyOfCounts } from '../cells/own-key.ts';
+import { addMissed, beadsInCells } from '../cells/own-key.ts';
 import { beadCode, keyCode } from '../codes.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { decline, isOverBudget } from '../progress.ts';
@@ -9,36 +9,31 @@ import type { Key, PhoneRun } from '../state.ts';
 /** Makes the chart's key of its legend, or of its cells where it has none. */
 export async function settleKey(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { legend, sessions } = run;
-  const counts = sessions.cell ? await countCodes(ctx, run) : null;
-  if (!legend || !Object.keys(legend.pairs).length) {
-    if (counts) run.key = keyOfCounts(counts);
-    else decline(ctx, run, '图例读空');
-    return;
-  }
-  const key = keyOf(legend);
-  if (counts) addMissed(key, counts, legend.codeToks);
+  const key = keyOf(legend?.pairs ?? {});
+  const beads = sessions.cell ? await beadsInCells(ctx, run) : null;
+  if (beads) addMissed(key, beads);
   if (ctx.setting('LEG_TITLE_DEFICIT')) fillLastQuantity(key, run);
   key.sum = sumOf(key);
   run.key = key;
-  const flaw = flawOf(run, legend) ?? (isOverBudget(ctx, run) ? '图例段超时' : null);
+  const flaw = flawOf(run) ?? (isOverBudget(ctx, run) ? '图例段超时' : null);
   if (flaw) decline(ctx, run, flaw);
 }
 
-function flawOf({ key, title, options, sessions }: PhoneRun, legend: LegendAudit): string | null {
+function flawOf({ key, title, options, sessions, legend }: PhoneRun): string | null {
   const { size } = key.codes;
   if (size < 2) return '键集不足';
   // Quantities such as "×85" are read as codes, too, but no bead has them.
-  const seen = new Set([...key.codes, ...legend.codeToks.flatMap((text) => beadCode(text) ?? [])]).size;
+  const seen = new Set([...key.codes, ...(legend?.codeToks ?? []).flatMap((text) => beadCode(text) ?? [])])
+    .size;
   // Whoever gets only lattice and key can still ask a person about cells without a code.
   if (!options.prepareOnly) return !sessions.cell && seen > size ? `图例不完整 码证${seen}>键${size}` : null;
-  const isWhole = Object.values(legend.pairs).every(({ qty }) => (qty ?? 0) > 0);
-  if (!title || !isWhole) return null;
+  if (!title || key.unverified.length) return null;
   if (title.colors && size > title.colors) return `prepare图例键集超标题 ${size}>${title.colors}`;
   key.isSuspect = key.sum > title.total;
   return null;
 }
 
-function keyOf({ pairs }: LegendAudit): Key {
+function keyOf(pairs: LegendAudit['pairs']): Key {
   const key: Key = {
     codes: new Set(),
     declared: new Map(),

@@ -1,4 +1,6 @@
+import { bucketsOf, nearestBucket } from '../../cells/buckets.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { bodyColours } from '../cells/body-colours.ts';
 import { cellAt, isPrinted } from '../cells/print.ts';
 import { readCells } from '../cells/read.ts';
 import { type SwatchMatch, swatchMatch } from '../cells/swatch-match.ts';
@@ -26,6 +28,7 @@ export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<v
   if (!cells) return decline(ctx, run, '全读超时');
   run.cells = { ...cells, byColour, route: 'vozazo' };
   if (byColour) fillByColour(run.cells, byColour, key);
+  fillLikeOthers(run, choice, run.cells);
   await askForColours(ctx, run, choice, run.cells);
 }
 
@@ -86,6 +89,27 @@ function fillByColour({ codes, confs, blanks }: CellsRead, byColour: SwatchMatch
     codes[i] = code;
     confs[i] = byColour.confs[i];
     take(code);
+  }
+}
+
+/** Beads of one colour have one code. */
+const ALIKE = 12;
+const GUESSED = 0.5;
+
+function fillLikeOthers(
+  { picture }: PhoneRun,
+  choice: LatticeChoice,
+  { codes, confs, blanks }: CellsRead,
+): void {
+  const unread = [...codes.keys()].filter((i) => codes[i] === null && !blanks.has(i));
+  if (!unread.length) return;
+  const colours = bodyColours(picture, choice).map(({ colour }) => colour);
+  const buckets = bucketsOf(codes, colours);
+  for (const i of unread) {
+    const { nearest, apart } = nearestBucket(buckets, colours[i], ({ cells }) => cells.length >= 3);
+    if (!nearest || apart >= ALIKE) continue;
+    codes[i] = nearest.code;
+    confs[i] = GUESSED;
   }
 }
 
