@@ -26,6 +26,9 @@ import { renderCell } from './legend/render-cell.ts';
 import { scanLegend } from './legend/scan/scan.ts';
 import { scanLegendStrip } from './legend/strip/read-strip.ts';
 import { segments } from './math/numeric.ts';
+import { legendQtyPpAudit } from './phone/legend/audit.ts';
+import { recognizeVozazo } from './phone/run.ts';
+import { recognizeThinA } from './phone/thin/run.ts';
 import { rulerOcrRead } from './rulers/four-sides.ts';
 import { rulerGeoPP } from './rulers/text-rulers.ts';
 import type { TextRulerOptions } from './rulers/text-side.ts';
@@ -157,6 +160,9 @@ export function createEngine(host: EngineHost) {
     recognize: bind(recognize),
     recognizeOpenly: bind(recognizeOpenly),
     recognizeLegendOnly: bind(recognizeLegendOnly),
+    recognizeVozazo: bind(recognizeVozazo),
+    recognizeThinA: bind(recognizeThinA),
+    legendQtyPpAudit: bind(legendQtyPpAudit),
     getSessions: bind(getSessions),
     getSessionsLite: bind(getSessionsLite),
     ppStat: () => ctx.models.ppStat,

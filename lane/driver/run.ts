@@ -4,6 +4,8 @@ import { decodeImage } from '../image/decode.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
+import type { LaneFullResult } from '../phone/result.ts';
+import type { ThinResult } from '../phone/thin/run.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { readAppKey, renameMisread } from './stages/app-legend.ts';
@@ -35,6 +37,7 @@ import { decideRoute } from './stages/route.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 import { stripEmbed } from './stages/strip-embed.ts';
 import type { RunPicture } from './state.ts';
+import { readFast } from './thin-route.ts';
 
 type Stages = Readonly<Record<string, Stage>>;
 
@@ -85,8 +88,9 @@ export async function recognize(
   engine: EngineContext,
   imgBuf: Uint8Array,
   geomOverride?: GridGeometry | null,
-): Promise<RecognitionResult> {
-  return (await recognizeOpenly(engine, imgBuf, geomOverride)).answer;
+): Promise<RecognitionResult | LaneFullResult | ThinResult> {
+  const fast = geomOverride ? null : await readFast(engine, imgBuf);
+  return fast ?? (await recognizeOpenly(engine, imgBuf, geomOverride)).answer;
 }
 
 /** Like `recognize`, with the run's record beside its answer for whoever has to judge how good that is. */

@@ -9,6 +9,9 @@ export const DRIVER_SWITCHES = {
   CELL_FLIP: experiment,
   /** Reads a framed key without the reader of app exports. */
   LGONLY_APP_OFF: presence,
+  /** Try the phone's reading first, or the short one for drawn charts, that one perhaps only on likely pictures. */
+  VOZAZO_LANE: experiment,
+  THIN_ROUTE: experiment,
   /** Pictures of more colours are photographs. */
   THIN_ROUTE_MAXC: number(64),
   WM_GATE: unlessOff,

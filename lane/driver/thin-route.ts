@@ -1,5 +1,10 @@
-import type { EngineContext } from '../core/context.ts';
+import { type EngineContext, trace } from '../core/context.ts';
+import { getSessions } from '../core/model-sessions.ts';
+import { decodeImage } from '../image/decode.ts';
 import { latticeLegendBand } from '../legend/legend-band.ts';
+import type { LaneFullResult } from '../phone/result.ts';
+import { recognizeVozazo } from '../phone/run.ts';
+import { recognizeThinA, type ThinResult } from '../phone/thin/run.ts';
 
 const SAMPLES = 60_000;
 /** A colour counts from this share of the samples on. */
@@ -22,4 +27,25 @@ export function thinRoutePrefilter(ctx: EngineContext, rgb: Uint8Array, w: numbe
   const colours = counts.filter((count) => count >= samples * SHARE).length;
   const most = ctx.setting('THIN_ROUTE_MAXC');
   return colours > most ? `粗色数${colours}>${most}` : null;
+}
+
+/** Tries the faster readers that are switched on; null when they leave the chart to the whole run. */
+export async function readFast(
+  ctx: EngineContext,
+  file: Uint8Array,
+): Promise<LaneFullResult | ThinResult | null> {
+  const { setting } = ctx;
+  if (!setting('VOZAZO_LANE') && !setting('THIN_LANE') && !setting('THIN_ROUTE')) return null;
+  const picture = { ...(await decodeImage(ctx, file)), sessions: await getSessions(ctx) };
+  const attempt = <Answer>(read: Promise<Answer>) =>
+    read.catch((error) => {
+      trace(ctx, 'FAST', () => `failed: ${error}`);
+      return null;
+    });
+  const answer = setting('VOZAZO_LANE') ? await attempt(recognizeVozazo(ctx, null, picture)) : null;
+  if (answer && 'grid' in answer) return answer;
+  const { rgb, w, h } = picture;
+  const mayBeThin =
+    setting('THIN_LANE') || (setting('THIN_ROUTE') && thinRoutePrefilter(ctx, rgb, w, h) === null);
+  return mayBeThin ? attempt(recognizeThinA(ctx, null, picture)) : null;
 }

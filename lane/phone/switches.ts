@@ -33,4 +33,17 @@ export const PHONE_SWITCHES = {
   VOZAZO_COLOR: kill,
   VOZAZO_COLOR_OVERRULE_PITCH: number(16),
   VOZAZO_UNREAD_MAX: number(0.1),
+
+  // The short way for drawn charts
+  THIN_BUDGET_MS: number(12_000),
+  THIN_ROCR: experiment,
+  /** Nearer colours can't be told apart. */
+  THIN_MINSEP: number(38),
+  /** A cell takes the nearest colour up to this distance, if the next one is so much further. */
+  THIN_TAKED: number(30),
+  THIN_MG: number(6),
+  THIN_INKMIN: number(0.008),
+  THIN_RR_MAX: number(300),
+  THIN_RR_MS: number(8000),
+  THIN_RR_CONF: number(0.8),
 };

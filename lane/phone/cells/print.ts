@@ -1,6 +1,9 @@
+import type { Rgb } from '../../colour/lab.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
 import { luma709 } from '../../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
+import { middleOf } from '../legend/swatches.ts';
 
 /** A cell of a lattice, or one just outside it. */
 export interface Cell {
@@ -15,7 +18,7 @@ const READ = 0.39;
 const MIDDLE = 0.22;
 /** Ink differs that much from the cell's own brightness, and takes at least that share of its middle. */
 const CONTRAST = 55;
-const INK = 0.008;
+export const INK = 0.008;
 
 /** A square around a cell's middle; null where nothing of it lies in the picture. */
 function boxAround({ w, h }: PixelImage, lattice: GridGeometry, cell: Cell, reach: number): PixelBox | null {
@@ -34,15 +37,25 @@ function boxAround({ w, h }: PixelImage, lattice: GridGeometry, cell: Cell, reac
 export const cellBox = (image: PixelImage, lattice: GridGeometry, cell: Cell): PixelBox | null =>
   boxAround(image, lattice, cell, READ);
 
-/** Whether anything is printed in the middle of a cell. */
-export function isPrinted(image: PixelImage, lattice: GridGeometry, cell: Cell): boolean {
-  const box = boxAround(image, lattice, cell, MIDDLE);
-  if (!box) return false;
-  const lumas: number[] = [];
-  for (let y = box.y0; y <= box.y1; y++) {
-    for (let x = box.x0; x <= box.x1; x++) lumas.push(luma709(image.rgb, (y * image.w + x) * 3));
-  }
-  const middle = lumas.toSorted((a, b) => a - b)[lumas.length >> 1];
-  const ink = lumas.filter((luma) => Math.abs(luma - middle) > CONTRAST).length;
-  return ink >= INK * lumas.length;
+/** The colour in the middle of a cell, and the share of pixels there that stand out from it as ink does. */
+export interface CellMiddle {
+  colour: Rgb;
+  ink: number;
 }
+
+export function middleOfCell(image: PixelImage, lattice: GridGeometry, cell: Cell): CellMiddle | null {
+  const box = boxAround(image, lattice, cell, MIDDLE);
+  if (!box) return null;
+  const pixels: number[] = [];
+  for (let y = box.y0; y <= box.y1; y++) {
+    for (let x = box.x0; x <= box.x1; x++) pixels.push((y * image.w + x) * 3);
+  }
+  const lumas = pixels.map((i) => luma709(image.rgb, i));
+  const middle = upperMedian(lumas);
+  const ink = lumas.filter((luma) => Math.abs(luma - middle) > CONTRAST).length / lumas.length;
+  return { colour: middleOf(image, pixels, 1) ?? [0, 0, 0], ink };
+}
+
+/** Whether anything is printed in the middle of a cell. */
+export const isPrinted = (image: PixelImage, lattice: GridGeometry, cell: Cell): boolean =>
+  (middleOfCell(image, lattice, cell)?.ink ?? 0) >= INK;

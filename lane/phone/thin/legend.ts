@@ -1,0 +1,55 @@
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { MARD } from '../../colour/mard.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { ModelSessions } from '../../core/sessions.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { chipStripFind } from '../../legend/chips/find-strip.ts';
+import { keyCode } from '../codes.ts';
+import { legendQtyPpAudit } from '../legend/audit.ts';
+import type { LegendAudit } from '../legend/types.ts';
+
+export interface ThinKey {
+  /** Every code's colour, as its chip shows it. */
+  colours: Map<string, Rgb>;
+  declared: Map<string, number>;
+  unverified: string[];
+}
+
+/** The key of a chart whose colours can be told apart; null where its legend is incomplete or has look-alikes. */
+export async function readThinKey(
+  ctx: EngineContext,
+  sessions: ModelSessions,
+  image: PixelImage,
+  lattice: GridGeometry,
+): Promise<ThinKey | null> {
+  const strip = chipStripFind(ctx, image, lattice);
+  const audit = strip && (await legendQtyPpAudit(ctx, sessions, image, lattice, strip));
+  if (!audit || !Object.keys(audit.pairs).length) return null;
+  const key = keyOf(audit);
+  const seen = audit.codeToks.filter((text) => MARD.has(keyCode(text) ?? '')).length;
+  const colours = [...key.colours.values()];
+  const least = ctx.setting('THIN_MINSEP');
+  const areApart = colours.every((one, i) =>
+    colours.slice(i + 1).every((other) => colourDistance(one, other) >= least),
+  );
+  return colours.length >= 2 && seen <= colours.length && areApart ? key : null;
+}
+
+function keyOf({ pairs, codeToks }: LegendAudit): ThinKey {
+  const key: ThinKey = { colours: new Map(), declared: new Map(), unverified: [] };
+  for (const [name, { qty, swA, sw }] of Object.entries(pairs)) {
+    const code = keyCode(name);
+    if (!code) continue;
+    if (qty && qty > 0) key.declared.set(code, qty);
+    else key.unverified.push(code);
+    const colour = swA ?? sw ?? MARD.get(code);
+    if (colour) key.colours.set(code, colour);
+  }
+  for (const code of codeToks) {
+    const colour = MARD.get(code);
+    if (!colour || key.colours.has(code) || key.declared.has(code)) continue;
+    key.colours.set(code, colour);
+    key.unverified.push(code);
+  }
+  return key;
+}
