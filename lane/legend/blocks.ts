@@ -76,12 +76,11 @@ function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[
   });
   const hasField = (block: Block) => fields.some((field) => shares(field, block) > 0.7);
   const sizes = found.filter(hasField).map(boxSize);
-  if (!sizes.length) return [];
-  const usual = { w: upperMedian(sizes.map((size) => size.w)), h: upperMedian(sizes.map((size) => size.h)) };
   const isLike = (size: number, other: number) => size > 0.7 * other && size < 1.4 * other;
+  // A title's bold letters are fields, too, so there is no one usual size.
   return found.filter((block) => {
-    const size = boxSize(block);
-    return isLike(size.h, usual.h) && (isLike(size.w, usual.w) || hasField(block));
+    const { w: width, h: height } = boxSize(block);
+    return hasField(block) || sizes.some((size) => isLike(width, size.w) && isLike(height, size.h));
   });
 }
 
