@@ -39,6 +39,9 @@ const MODELS = {
   linesGeo: 'lines_tiny6.onnx',
 } satisfies Partial<Record<keyof PhoneSessions, string>>;
 
+/** Reads codes in cells far better than a model of any text; a phone without it reads them by that. */
+const CELL_MODEL = 'cellcnn_v32smf_full.onnx';
+
 /** More threads than a phone has fast cores slow a model down. */
 const MOST_THREADS = 4;
 
@@ -86,8 +89,16 @@ export function createLoader(page: Window & RuntimePage, folder: string, log: La
     for (const [role, file] of Object.entries(MODELS)) {
       models[role as keyof typeof MODELS] = await openModel(addressOf(file));
     }
+    const cell = await openModel(addressOf(CELL_MODEL)).catch(() => null);
     const ppDict = (await fetchText(addressOf('ppocrv6_dict.txt'))).split('\n');
-    const sessions = { ...models, ppDict, ppRecPath: addressOf(MODELS.ppRec), ppRecNo: null, ppRecCpu: null };
+    const sessions = {
+      ...models,
+      ...(cell && { cell }),
+      ppDict,
+      ppRecPath: addressOf(MODELS.ppRec),
+      ppRecNo: null,
+      ppRecCpu: null,
+    };
     return { engine: created, sessions: sessions as PhoneSessions };
   });
 

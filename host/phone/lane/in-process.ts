@@ -17,6 +17,7 @@ const FILES = {
   ppDet: 'ppocrv6_det_infer.onnx',
   ppRec: 'ppocrv6_rec_infer.onnx',
   linesGeo: 'lines_tiny6.onnx',
+  cell: 'cellcnn_v32smf_full.onnx',
 };
 
 /** The phone's engine over its native models and readers without any page between: for tests and benches. */
