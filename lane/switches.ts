@@ -1,4 +1,5 @@
 import { CORRECT_SWITCHES } from './cells/correct/switches.ts';
+import { LAST_LOOKS_SWITCHES } from './cells/last-looks/switches.ts';
 import { CELLS_SWITCHES } from './cells/switches.ts';
 import { COLOUR_SWITCHES } from './colour/switches.ts';
 import type { Form } from './core/switch-forms.ts';
@@ -18,6 +19,7 @@ export const SWITCHES = {
   ...IMAGE_SWITCHES,
   ...CELLS_SWITCHES,
   ...CORRECT_SWITCHES,
+  ...LAST_LOOKS_SWITCHES,
   ...DRIVER_SWITCHES,
   ...LEGEND_SWITCHES,
   ...CHIPS_SWITCHES,

@@ -19,6 +19,8 @@ export const number =
   (fallback: number): Form<number> =>
   (text) =>
     text ? Number(text) : fallback;
+/** For a switch that several places read, each with a default of its own. */
+export const numberOrNull: Form<number | null> = (text) => (text ? Number(text) : null);
 /** Like `number`, but an empty text counts as 0. */
 export const numberIfSet =
   (fallback: number): Form<number> =>

@@ -60,6 +60,8 @@ export interface ReadChart extends Answered, Corrections {
   consensus?: object;
   /** Whether a person had better check the result against the picture. */
   lowConfidence: boolean;
+  /** The lattice was first found at half its pitch, and the chart read again at the full one. */
+  pitch2xFixed?: true;
   scale: number;
 }
 

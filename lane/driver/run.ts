@@ -30,9 +30,24 @@ import {
   sweepPhantoms,
 } from './stages/correct-by-colour.ts';
 import { alignCounts, decodeWithinKey, matchInk, refresh, remap } from './stages/correct-by-key.ts';
+import { noteDeclared } from './stages/declared-key.ts';
 import { geometry } from './stages/geometry.ts';
 import { countRouted, gridLegend } from './stages/grid-legend.ts';
+import {
+  abandoned,
+  beadShape,
+  capsuleKeys,
+  colourReferee,
+  gridColour,
+  inkRescue,
+  purity,
+  secondTrim,
+  smallCells,
+  unattested,
+  watermarkPocket,
+} from './stages/last-looks.ts';
 import { legendRead } from './stages/legend-read.ts';
+import { readAgain } from './stages/read-again.ts';
 import { decideRoute } from './stages/route.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 import { stripEmbed } from './stages/strip-embed.ts';
@@ -49,6 +64,7 @@ export const READING: Stages = {
   scanLegend: legendRead,
   'strip-embed': stripEmbed,
   'bottom-strip': bottomStrip,
+  declared: noteDeclared,
   route: decideRoute,
   appstyle: readAppKey,
   'appstyle-rename': renameMisread,
@@ -63,6 +79,7 @@ export const CORRECTIONS: Stages = {
   refresh,
   ink: matchInk,
   align: alignCounts,
+  capsules: capsuleKeys,
   recount: recountByColour,
   phantom: sweepPhantoms,
   carb: crossValidate,
@@ -75,8 +92,19 @@ export const CORRECTIONS: Stages = {
   unquantified: addUnquantified,
   'chip-keys': addChipKeys,
   orphans: sweepOrphans,
+  referee: colourReferee,
+  final: readAgain,
   tidy: tidyGrid,
   chips: readChipQuantities,
+  purity,
+  'second-trim': secondTrim,
+  unattested,
+  'grid-colour': gridColour,
+  'small-cells': smallCells,
+  'bead-shape': beadShape,
+  'ink-rescue': inkRescue,
+  abandoned,
+  'watermark-pocket': watermarkPocket,
   printed: settlePrinted,
 };
 

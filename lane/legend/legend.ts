@@ -34,8 +34,10 @@ export interface LegendState {
   blockOf: Record<string, Rgb> | null;
   /** What was read of the key's blocks, for stages that weigh it against the grid. */
   scan: BlockLegend | null;
-  /** The codes that the key itself declared, before any stage added some. */
-  read: ReadonlySet<string> | null;
+  /** The codes that the key itself declared, with what it said of them, before any stage added some. */
+  read: ReadonlyMap<string, number | null> | null;
+  /** The share of the key's blocks that had their code's colour; null when no block was measured. */
+  trust: number | null;
   /** How often and in which colour the grid showed its codes when the key was read. */
   stats: GridStats | null;
 }
@@ -51,6 +53,7 @@ export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
   blockOf: null,
   scan: null,
   read: null,
+  trust: null,
   stats: null,
 });
 

@@ -58,7 +58,7 @@ export function tabled(surface: Surface, reach: number): Surface {
 }
 
 /** Solves equations whose last column is the right side. The ridge keeps every diagonal above zero. */
-function solve(rows: Float64Array[]): number[] {
+export function solve(rows: Float64Array[]): number[] {
   const size = rows.length;
   for (let i = 0; i < size; i++) {
     for (let below = i + 1; below < size; below++) {

@@ -29,6 +29,9 @@ interface Poll {
   looksLike: string;
 }
 
+/** The share of a code's cells that must vote alike for all of them to move. */
+const UNITED = 0.9;
+
 /**
  * Lets each cell vote for the bead that has its colour, whatever was read in it. A code whose cells overwhelmingly vote
  * for another declared one becomes that one; where opinions are mixed, only those cells move. Null when none do. Codes
@@ -56,14 +59,15 @@ export function colorArbitrate(
     declared.has(to) &&
     ciede2000(CARB_LAB.get(from) as Lab, CARB_LAB.get(to) as Lab) >= apart;
 
+  const united = setting('CARB_AGREE') ?? UNITED;
   const found: Arbitrated = { map: {}, split: {}, moved: 0, moved2: 0 };
   for (const [code, { bucket, favourite, agree }] of polls) {
-    if (bucket.cells.length < setting('CARB_NMIN') || agree < setting('CARB_AGREE')) continue;
+    if (bucket.cells.length < setting('CARB_NMIN') || agree < united) continue;
     if (CARB_NOEVID.has(code) || !isTarget(code, favourite, setting('CARB_DHEX'))) continue;
     found.map[code] = favourite;
   }
   for (const [code, { favourite, agree, own, voters }] of polls) {
-    const isMixed = agree >= setting('CARB_MIX_AGREE') && agree < setting('CARB_AGREE') && own > 0;
+    const isMixed = agree >= setting('CARB_MIX_AGREE') && agree < united && own > 0;
     if (!isMixed || voters.length < setting('CARB_MIX_NMIN') || found.map[code] || found.map[favourite])
       continue;
     if (CARB_NOEVID.has(code) || CARB_NOEVID.has(favourite)) continue;

@@ -59,7 +59,7 @@ test('small codes that a correction brought leave the key, and rare ones that no
     ['A2', 'cdec'],
     ['A3', 'cdec'],
   ]);
-  legend.read = new Set(['R19']);
+  legend.read = new Map([['R19', null]]);
   pruneKeys(ctx, legend, cellsOf({ R18: 20, R19: 20 }));
   expect(Object.keys(legend.declared)).toEqual(['A1', 'A3', 'R19']);
 });

@@ -1,4 +1,12 @@
-import { experiment, kill, number, numberIfSet, presence, text } from '../../core/switch-forms.ts';
+import {
+  experiment,
+  kill,
+  number,
+  numberIfSet,
+  numberOrNull,
+  presence,
+  text,
+} from '../../core/switch-forms.ts';
 
 /** Correcting the grid by the chart's key, and the key by the grid. */
 export const CORRECT_SWITCHES = {
@@ -54,7 +62,7 @@ export const CORRECT_SWITCHES = {
   // Votes by colour
   CARB_OFF: presence,
   CARB_NMIN: number(20),
-  CARB_AGREE: number(0.9),
+  CARB_AGREE: numberOrNull,
   CARB_DHEX: number(20),
   CARB_MIX_AGREE: number(0.6),
   CARB_MIX_DHEX: number(12),

@@ -1,6 +1,9 @@
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells, quantitiesOf } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { fillAnchors } from '../../legend/anchors.ts';
 import type { Legend } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 
@@ -32,4 +35,24 @@ export function changingQuantities<Report>({ legend }: RecognitionRun, correct: 
 export function borneOutCodes({ grid, legend: { declared, printed } }: RecognitionRun): Set<string> {
   const counts = countCells(grid.codes);
   return new Set([...printed].filter((code) => declared?.[code] === counts.get(code)));
+}
+
+/** From here on it is known what the chart itself declares, whatever corrections make of it. */
+export function noteDeclared({ setting }: EngineContext, run: RecognitionRun): void {
+  const { grid, legend } = run;
+  const { declared, blockOf, scan } = legend;
+  if (!declared) return;
+  if (setting('LEG_GRID_ENS')) legend.read = quantitiesOf(declared);
+  legend.trust = scan?.trust ?? matchingBlocks(blockOf ?? {});
+  if (blockOf && !colourBars(run)) fillAnchors(declared, blockOf, grid.codes, grid.loc.cols * grid.rows);
+}
+
+const SAME_COLOUR = 15;
+
+function matchingBlocks(blockOf: Readonly<Record<string, Rgb>>): number | null {
+  const known = Object.entries(blockOf).filter(([code]) => MARD.has(code));
+  const matching = known.filter(
+    ([code, colour]) => colourDistance(colour, MARD.get(code) as Rgb) <= SAME_COLOUR,
+  );
+  return known.length ? matching.length / known.length : null;
 }

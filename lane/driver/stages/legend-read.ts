@@ -1,6 +1,5 @@
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { fillAnchors } from '../../legend/anchors.ts';
 import type { LegendEntry } from '../../legend/entries.ts';
 import { gridBox, readKey } from '../../legend/read-key.ts';
 import { gridStats } from '../../legend/scan/grid-colours.ts';
@@ -36,13 +35,11 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   }
 
   legend.stats = gridStats(picture, grid.loc, grid.codes, grid.rows);
-  const { declared, blockOf } = legend;
+  const { declared } = legend;
   if (!declared) return;
   const keys = Object.keys(declared);
   const isWhole = explained(keys, counts) >= 0.97;
   if (grid.wm && isWhole && !ctx.setting('WM_TAIL_OFF')) sweepWatermark(grid, new Set(keys), counts);
-  if (ctx.setting('LEG_GRID_ENS')) legend.read = new Set(keys.map(codeKey));
-  if (blockOf) fillAnchors(declared, blockOf, grid.codes, grid.loc.cols * grid.rows);
 }
 
 export function countCodes({ codes, loc, rows }: RunGrid): Counts {

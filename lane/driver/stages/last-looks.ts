@@ -1,0 +1,74 @@
+import { cropCell } from '../../cells/crop.ts';
+import { judgeByShape } from '../../cells/last-looks/bead-shape.ts';
+import { addCapsuleKeys } from '../../cells/last-looks/capsule-keys.ts';
+import { refereeByColour } from '../../cells/last-looks/colour-referee.ts';
+import { dropAbandoned, dropUnattested } from '../../cells/last-looks/forgotten-keys.ts';
+import { judgeByColour } from '../../cells/last-looks/grid-colour.ts';
+import { rescueByInk } from '../../cells/last-looks/ink-rescue.ts';
+import { purifyKey } from '../../cells/last-looks/key-purity.ts';
+import { readSmallCells } from '../../cells/last-looks/second-opinion.ts';
+import { mendWatermarked } from '../../cells/last-looks/watermark-pocket.ts';
+import { trimLegend } from '../../cells/legend-trim.ts';
+import type { EngineContext } from '../../core/context.ts';
+import type { RecognitionRun } from '../state.ts';
+
+export function capsuleKeys(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
+  addCapsuleKeys(ctx, grid.codes, grid.colours, legend);
+}
+
+export function colourReferee(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
+  const { logits } = grid;
+  if (logits && legend.declared) refereeByColour(ctx, { ...grid, logits }, legend.declared);
+}
+
+export function purity(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
+  purifyKey(ctx, grid, legend);
+}
+
+/** What was misread in a legend or ruler below the pattern may have hidden the gap above it until now. */
+export function secondTrim(ctx: EngineContext, { grid }: RecognitionRun): void {
+  if (!ctx.setting('LEG_TRIM2')) return;
+  const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.codes, grid.loc.cols, grid.rows);
+  if (trimmed) Object.assign(grid, { codes, rows, filled, trimmed: grid.trimmed + trimmed });
+}
+
+export function unattested(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
+  dropUnattested(ctx, grid.codes, legend);
+}
+
+export function gridColour(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
+  judgeByColour(ctx, grid, legend);
+}
+
+export async function smallCells(ctx: EngineContext, { grid, legend }: RecognitionRun): Promise<void> {
+  await welcome(() => readSmallCells(ctx, grid, legend));
+}
+
+export async function beadShape(ctx: EngineContext, { grid, legend }: RecognitionRun): Promise<void> {
+  const { loc, rows } = grid;
+  if (legend.declared) await welcome(() => judgeByShape(ctx, { ...grid, cols: loc.cols, rows }, legend));
+}
+
+export async function inkRescue(ctx: EngineContext, run: RecognitionRun): Promise<void> {
+  const { grid, legend, picture, sessions } = run;
+  const { cellHi } = sessions;
+  if (!cellHi) return;
+  const cropLarge = (i: number) => cropCell(picture, grid.loc, i, { size: 64 });
+  await welcome(() => rescueByInk(ctx, { ...grid, cols: grid.loc.cols, cropLarge }, cellHi, legend));
+}
+
+export function abandoned(ctx: EngineContext, { grid, legend, reports }: RecognitionRun): void {
+  const { moves } = (reports.carb ?? {}) as { moves?: Record<string, number> };
+  if (moves) dropAbandoned(ctx, grid.codes, legend, moves);
+}
+
+export function watermarkPocket(ctx: EngineContext, { grid, legend, picture }: RecognitionRun): void {
+  mendWatermarked(ctx, { image: picture, ...grid }, legend);
+}
+
+/** Another model's opinion is welcome, not needed: without its file, or when it fails, the chart stays as it is. */
+async function welcome(opinion: () => Promise<unknown>): Promise<void> {
+  try {
+    await opinion();
+  } catch {}
+}
