@@ -3,6 +3,7 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { upperMedian } from '../../math/numeric.ts';
+import { bucketsOf } from '../buckets.ts';
 import { recount } from '../correct/recount.ts';
 import type { CellCodes } from '../read.ts';
 
@@ -62,6 +63,14 @@ export function followCast(anchors: Map<string, Anchor>, codes: CellCodes, colou
   for (const anchor of anchors.values()) {
     const [red, green, blue] = anchor.colour;
     if (anchor.isBead) anchor.colour = [red - cast[0], green - cast[1], blue - cast[2]];
+  }
+}
+
+/** Takes the colours that codes really have on this chart, where they have cells enough: light falls unevenly. */
+export function followCells(anchors: Map<string, Anchor>, codes: CellCodes, colours: readonly Rgb[]): void {
+  for (const { code, cells, colour } of bucketsOf(codes, colours).values()) {
+    const anchor = anchors.get(code);
+    if (anchor && cells.length >= ENOUGH) anchor.colour = colour;
   }
 }
 

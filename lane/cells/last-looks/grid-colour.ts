@@ -6,6 +6,7 @@ import { luma601 } from '../../image/luma.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { insists } from '../correct/declared.ts';
 import type { ReadCells } from '../correct/redecode.ts';
+import { type CellLogits, readMargin } from '../logits.ts';
 import type { CellCodes } from '../read.ts';
 import {
   type Anchor,
@@ -13,6 +14,7 @@ import {
   commonColour,
   FEWEST_ANCHORS,
   followCast,
+  followCells,
   isWhite,
   recountUnprinted,
 } from './anchors.ts';
@@ -22,6 +24,7 @@ const BRIGHT = 150;
 const DARK = 190;
 /** A cell that is nearer to the paper than to its code's colour by so much holds no bead. */
 const PAPER_LEAD = 15;
+const SURELY_EMPTY = 0.99;
 /** When more than this share of the cells would change, the colours are what is wrong. */
 const MOST_CHANGED = 0.25;
 
@@ -34,13 +37,14 @@ export function judgeByColour(ctx: EngineContext, cells: ReadCells, legend: Lege
   const anchors = anchorsOf(legend);
   if (!ctx.setting('GRID_COLOR_ARB') || anchors.size < FEWEST_ANCHORS) return 0;
   followCast(anchors, codes, colours);
+  followCells(anchors, codes, colours);
   const paper = commonColour(
     colours.filter((colour, i) => codes[i] === null && Math.min(...colour) > BRIGHT),
   );
   const judged = codes.map((code, i) => {
     const own = code === null ? undefined : anchors.get(codeKey(code));
     if (code !== null) return own ? judgeBead(ctx, { cells, anchors, paper }, i, code, own) : code;
-    return beadIn(ctx, anchors, paper, colours[i]);
+    return showsPrint(cells.logits, i) ? beadIn(ctx, anchors, paper, colours[i]) : null;
   });
   const changed = judged.filter((code, i) => code !== codes[i]).length;
   if (!changed || changed > MOST_CHANGED * codes.length) return 0;
@@ -68,7 +72,9 @@ function judgeBead(
 ): string | null {
   const { setting } = ctx;
   const colour = cells.colours[i];
-  if (isWhite(own) && luma601(...colour) < DARK) return null;
+  const { logits } = cells;
+  const isRead = logits !== null && readMargin(logits.L, logits.N, i) > setting('CD_APPEAL_MARGIN');
+  if (isWhite(own) && luma601(...colour) < DARK && !isRead) return null;
   const apart = colourDistance(colour, own);
   if (apart <= setting('GCA_VD')) return code;
   const others = [...anchors].flatMap(([other, anchor]) =>
@@ -79,8 +85,12 @@ function judgeBead(
   if (isClear && !isWhite(anchors.get(best.code)?.colour as Rgb)) {
     return insists(ctx, cells.logits, i, codeKey(code), best.code) ? code : best.code;
   }
-  return paper && colourDistance(colour, paper) + PAPER_LEAD < apart ? null : code;
+  return paper && !isRead && colourDistance(colour, paper) + PAPER_LEAD < apart ? null : code;
 }
+
+/** Where beads carry their codes, a cell without any print holds none, whatever shade its paper has. */
+const showsPrint = (logits: CellLogits | null, i: number): boolean =>
+  !logits || (logits.B[i] < SURELY_EMPTY && readMargin(logits.L, logits.N, i) > 0);
 
 /** The bead that an empty cell clearly shows. White ones look like paper. */
 function beadIn(

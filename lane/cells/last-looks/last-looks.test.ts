@@ -41,7 +41,7 @@ test('cells take the code whose colour they clearly have; paper loses its code',
   const colours = [...cells.colours, ...Array<Rgb>(50).fill(PAPER), ...Array<Rgb>(10).fill(bead('C10'))];
   const legend = legendOf(OWN);
   legend.printed.add('F5');
-  judgeByColour(ctx, { ...cells, colours }, legend);
+  judgeByColour(ctx, { codes: cells.codes, colours, logits: null }, legend);
   expect(Object.fromEntries(countCells(cells.codes))).toEqual({ ...OWN, B8: 220, C10: 110 });
   expect(legend.declared).toEqual({ ...OWN, B8: 220, C10: 110 });
 });

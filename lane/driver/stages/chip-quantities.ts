@@ -19,7 +19,7 @@ export async function readChipQuantities(ctx: EngineContext, run: RecognitionRun
   if (!ctx.setting('CHIP_QTY') || !grid.chips || !declared || isRead) return;
   const counts = countCells(grid.codes);
   const readings = await readAll(ctx, run).catch(() => []);
-  const read = legend.read ?? new Set(Object.keys(declared).map(codeKey));
+  const read = new Set(legend.read?.keys() ?? Object.keys(declared).map(codeKey));
   const { adopted, orphans } = settleQuantities(ctx, readings, { declared, read, counts });
   for (const key of Object.keys(declared)) {
     const quantity = adopted.get(codeKey(key));
