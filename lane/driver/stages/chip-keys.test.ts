@@ -89,7 +89,7 @@ test('printed quantities count where the grid bears them out', () => {
   const item = (ocr: string, num: number) => ({ ocr, num }) as never;
   const qtyP = { A4: { q: 80, minP: 0.9, rs: 0 }, C5: { q: 80, minP: 0.9, rs: 1 } } as const;
   run.legend.scan = { legend: null, dbg: '', qtyP, itemsArr: [item('F5', 56), item('H7', 57)] };
-  run.legend.read = new Set(['A4', 'C5', 'F5', 'H7']);
+  run.legend.read = new Map(['A4', 'C5', 'F5', 'H7'].map((code) => [code, null]));
   run.legend.orphans = new Map([['B8', 12]]);
   settlePrinted(testContext(), run);
   expect(run.legend.declared).toEqual({ A4: 80, C5: 90, F5: 56, H07: 57, B8: 12 });

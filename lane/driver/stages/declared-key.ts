@@ -42,7 +42,7 @@ export function noteDeclared({ setting }: EngineContext, run: RecognitionRun): v
   const { grid, legend } = run;
   const { declared, blockOf, scan } = legend;
   if (!declared) return;
-  if (setting('LEG_GRID_ENS')) legend.read = quantitiesOf(declared);
+  if (setting('LEG_GRID_ENS')) legend.read ??= quantitiesOf(declared);
   legend.trust = scan?.trust ?? matchingBlocks(blockOf ?? {});
   if (blockOf && !colourBars(run)) fillAnchors(declared, blockOf, grid.codes, grid.loc.cols * grid.rows);
 }
