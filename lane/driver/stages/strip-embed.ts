@@ -25,7 +25,7 @@ export interface EmbeddedStrip {
   region: [number, number];
   bars: number;
   /** Codes whose bead has the hue of its bar. */
-  endorsed: Set<string> | null;
+  endorsed?: ReadonlySet<string>;
 }
 
 /**
@@ -49,7 +49,7 @@ export async function stripEmbed(ctx: EngineContext, run: RecognitionRun): Promi
     const isTrusted = ctx.setting('LEG_EMBED_TRUST') && blocksBorneOut(ctx, run) >= own;
     if (isTrusted) return null;
     adopt(run, merged, strip.barsRaw, counts);
-    return { region, bars: strip.barsRaw.length, endorsed: endorsed?.size ? endorsed : null };
+    return { region, bars: strip.barsRaw.length, ...(endorsed && { endorsed }) };
   }
   return null;
 }
