@@ -181,16 +181,27 @@ const onSameBlock: Place = (entry, quantity, entries) => {
 const aside = (a: PixelBox, b: PixelBox) => Math.abs(middle(a.x0, a.x1) - middle(b.x0, b.x1));
 
 /** How far off a quantity is that stands on paper under `upper`, in the middle of the code's line. */
-function under(line: PixelBox, upper: PixelBox, quantity: Wording): number | null {
+function under(
+  line: PixelBox,
+  upper: PixelBox,
+  quantity: Wording,
+  reach = 2.6 * height(line),
+): number | null {
   const gap = quantity.y0 - upper.y1;
-  const isUnder = quantity.on === null && gap > 0 && gap < 2.6 * height(line);
+  const isUnder = quantity.on === null && gap > 0 && gap < reach;
   return isUnder && aside(quantity, line) <= 1.2 * height(line) ? gap + aside(quantity, line) : null;
 }
 
 const below: Place = ({ line, block }, quantity, entries) => {
   // A block as pale as the paper ends where the others of its row do.
   const beside = entries.find((other) => other.block && sharesRow(other.line, line));
-  return under(line, block ?? beside?.block ?? line, quantity);
+  const upper = block ?? beside?.block;
+  if (!upper) return under(line, line, quantity);
+  // Some legends leave much room under their blocks, but none puts other colours there.
+  const isCut = entries.some(
+    ({ box }) => box.y0 > upper.y1 && box.y1 < quantity.y0 && box.x0 <= quantity.x1 && box.x1 >= quantity.x0,
+  );
+  return isCut ? null : under(line, upper, quantity, Math.max(2.6 * height(line), 3.5 * height(upper)));
 };
 
 /** The rest of the code's line of print, or on its block. */
@@ -200,6 +211,9 @@ const close: Place = (entry, quantity, entries) => {
   const goesOn = quantity.on === line.on && gap > 0 && gap < 2.5 * height(line) && sharesRow(line, quantity);
   return goesOn ? gap : onSameBlock(entry, quantity, entries);
 };
+
+/** Brackets reach above and below the letters. */
+const HIGHEST_BRACKET = 1.9;
 
 /** Quantities stand in the same place for all entries of a legend: the one where most have one. */
 function assignQuantities(entries: readonly Draft[], quantities: readonly Wording[]): void {
@@ -213,7 +227,8 @@ function assignQuantities(entries: readonly Draft[], quantities: readonly Wordin
         const distance = distanceAt(entry, quantity, entries);
         // A rule or a bracket of the page may look like a 1, but isn't as high as the legend's print.
         const size = height(quantity) / height(entry.line);
-        return distance === null || size < 0.6 || size > 1.45 ? [] : [{ entry, quantity, distance }];
+        const highest = quantity.text.includes('(') ? HIGHEST_BRACKET : 1.45;
+        return distance === null || size < 0.6 || size > highest ? [] : [{ entry, quantity, distance }];
       }),
     );
     pairs.sort((a, b) => a.distance - b.distance);
