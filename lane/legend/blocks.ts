@@ -116,15 +116,18 @@ function areaOfColour(
   return { x0: box.x0 + left, x1: box.x0 + right, y0: box.y0 + top, y1: box.y0 + bottom };
 }
 
-/** The longest run of well-filled lines; print may thin out a few of them. */
+/** The longest run of well-filled lines; print may thin out a few of them, but never hides a line as white bands do. */
 function fullRun(counts: Uint32Array, gap: number): [first: number, last: number] {
-  const least = 0.35 * counts.reduce((most, count) => Math.max(most, count));
+  const most = counts.reduce((a, b) => Math.max(a, b));
   const runs: [number, number][] = [];
+  let isCut = true;
   for (const [i, count] of counts.entries()) {
     const run = runs.at(-1);
-    if (count < least) continue;
-    if (run && i - run[1] <= gap + 1) run[1] = i;
+    if (count < 0.08 * most) isCut = true;
+    if (count < 0.35 * most) continue;
+    if (run && !isCut && i - run[1] <= gap + 1) run[1] = i;
     else runs.push([i, i]);
+    isCut = false;
   }
   return runs.reduce((a, b) => (b[1] - b[0] > a[1] - a[0] ? b : a));
 }

@@ -5,6 +5,7 @@ import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
 import { composeEntries, type LegendEntry, type Wording, type Words, wordsOf } from './entries.ts';
+import { isExpected, readAsExpected } from './expected-print.ts';
 import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
 import { grainOf } from './paper.ts';
@@ -45,14 +46,14 @@ export async function readKey(
   if (!blocks.length) return [];
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
-  const wordings = await read(model, page, lines.slice(0, MOST_LINES));
+  const wordings = readAsExpected(await read(model, page, lines.slice(0, MOST_LINES)), counts);
   const entries = composeEntries(wordings, blocks, counts);
   const quantityLines = wordings.filter(({ text, sure }) => {
     const { code, quantity } = wordsOf(text);
     return sure >= 0.5 && code === null && quantity !== null;
   });
   const places = missedCodes(page, entries, quantityLines, grid);
-  const codes = await readMissed(model, page, places, ({ code }) => code);
+  const codes = await readMissed(model, page, places, counts, ({ code }) => code);
   // A glance at an empty place may read anything, so only the grid's codes count that no line has named.
   const known = new Set(entries.map(({ code }) => code));
   const isMissed = ({ text }: Wording) => {
@@ -61,7 +62,8 @@ export async function readKey(
   };
   wordings.push(...codes.filter(isMissed));
   const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
-  const quantities = await readMissed(model, page, missedQuantities(more), ({ quantity }) => quantity);
+  const ends = missedQuantities(more);
+  const quantities = await readMissed(model, page, ends, counts, ({ quantity }) => quantity);
   return quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
 }
 
@@ -79,10 +81,13 @@ async function readMissed(
   model: ModelSession,
   page: PixelImage,
   places: readonly PrintedLine[],
+  counts: ReadonlyMap<string, number>,
   partOf: (words: Words) => unknown,
 ): Promise<Wording[]> {
   const found = places.length ? await read(model, page, places) : [];
-  return found.filter(({ text, sure }) => sure >= LIKELY && partOf(wordsOf(text)) !== null);
+  return found.filter(
+    (line) => (line.sure >= LIKELY || isExpected(line, counts)) && partOf(wordsOf(line.text)) !== null,
+  );
 }
 
 interface Print {

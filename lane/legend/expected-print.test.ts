@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import type { Wording } from './entries.ts';
+import { readAsExpected } from './expected-print.ts';
+
+const line = (text: string, chances: Record<string, number>): Wording => ({
+  text,
+  sure: 0.4,
+  chanceOf: (other) => chances[other] ?? 0,
+  on: null,
+  x0: 0,
+  x1: 60,
+  y0: 0,
+  y1: 12,
+});
+
+test.each([
+  ['the colour that no line names, with its count', 'H416 x973', { 'H16 x973': 0.003 }, 'H16 x973'],
+  ['no colour with another count', 'H416 x973', { 'H16 x97': 0.2 }, 'H416 x973'],
+  ['no colour that another line names', 'H416 x973', { 'B9 x5': 0.3 }, 'H416 x973'],
+])('an unclear line says %s', (_, text, chances, said) => {
+  const counts = new Map([
+    ['B9', 5],
+    ['H16', 973],
+  ]);
+  const read = readAsExpected([line('B9 x5', {}), line(text, chances)], counts);
+  expect(read.map((wording) => wording.text)).toEqual(['B9 x5', said]);
+});

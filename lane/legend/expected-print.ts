@@ -1,0 +1,57 @@
+import { boxSize } from '../glyph/ink.ts';
+import { upperMedian } from '../math/numeric.ts';
+import { type Wording, wordsOf } from './entries.ts';
+
+/** A code with just the grid's count needs hardly be seen: other print is less like it by far. */
+const ENOUGH = 0.001;
+/** The shorter a text, the sooner noise looks like it. */
+const ENOUGH_ALONE = 0.05;
+/** Trying every code on every line would take longer than reading them. */
+const MOST_CODES = 12;
+const MOST_LINES = 24;
+
+/**
+ * Makes sense of lines that say neither code nor quantity: a legend names the grid's colours with their counts, so what
+ * is left to be named tells what such a line may say.
+ */
+export function readAsExpected(lines: readonly Wording[], counts: ReadonlyMap<string, number>): Wording[] {
+  const named = new Set(lines.map(({ text }) => wordsOf(text).code));
+  const open = [...counts].filter(([code]) => !named.has(code));
+  if (!open.length || open.length > MOST_CODES) return [...lines];
+  const height = upperMedian(lines.filter(({ text }) => wordsOf(text).code).map((line) => boxSize(line).h));
+  const isAlike = (line: Wording) => Math.abs(boxSize(line).h - height) <= 0.35 * height;
+  const isUnclear = ({ text }: Wording) => {
+    const { code, quantity } = wordsOf(text);
+    return code === null && quantity === null && text !== '';
+  };
+  const unclear = lines.filter((line) => isUnclear(line) && isAlike(line)).slice(0, MOST_LINES);
+  const meant = new Map(unclear.map((line) => [line, likeliest(line, open)]));
+  return lines.map((line) => {
+    const found = meant.get(line);
+    return found ? { ...line, ...found } : line;
+  });
+}
+
+/** Whether a line that was read unsurely names a colour with just the grid's count. */
+export function isExpected({ text, sure }: Wording, counts: ReadonlyMap<string, number>): boolean {
+  const { code, quantity } = wordsOf(text);
+  return sure >= ENOUGH && code !== null && quantity !== null && quantity === counts.get(code);
+}
+
+function likeliest(
+  line: Wording,
+  open: readonly (readonly [code: string, count: number])[],
+): { text: string; sure: number } | null {
+  let best: { text: string; sure: number } | null = null;
+  for (const [code, count] of open) {
+    for (const name of code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code]) {
+      const whole = [`${name} x${count}`, `${name} ${count}`, `${name}(${count})`, `${name} (${count})`];
+      for (const text of [name, ...whole]) {
+        const sure = line.chanceOf(text);
+        if (sure >= (text === name ? ENOUGH_ALONE : ENOUGH) && sure > (best?.sure ?? 0))
+          best = { text, sure };
+      }
+    }
+  }
+  return best;
+}
