@@ -1,7 +1,9 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { boxSize, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import { pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
+import { findEqualBars } from './joined-bars.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {
@@ -44,6 +46,7 @@ export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
   }
   const fields = inkComponents(plain, w, h).flatMap(({ pts, ...box }) => {
     const size = boxSize(box);
+    if (touches(box, grid)) return [];
     if (Math.min(size.w, size.h) < SMALLEST || size.h > LARGEST || size.w > w / 2) return [];
     const area = size.w * size.h;
     const share = pts.length / area;
@@ -59,29 +62,48 @@ export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
   return [...whole, ...parts.filter((part) => !whole.some((block) => shares(part, block) > 0.5))];
 }
 
+/** Rulers are printed right at the grid, on cells that look like many pale blocks of one size. */
+const touches = (box: PixelBox, grid: PixelBox): boolean =>
+  box.x0 <= grid.x1 + 4 && box.x1 >= grid.x0 - 4 && box.y0 <= grid.y1 + 4 && box.y1 >= grid.y0 - 4;
+
 /**
  * Blocks that stand alone on the paper, in their whole size. On small or blurred ones hardly a pixel is plain, so those
  * count too that are as large as others with a plain field.
  */
 function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[]): Block[] {
   const { rgb, w, h } = image;
-  const found = inkComponents(notPaper(image, grid), w, h).flatMap(({ pts, ...box }): Block[] => {
+  const onPaper = inkComponents(notPaper(image, grid), w, h).flatMap((field) => {
+    const size = boxSize(field);
+    const solid = field.pts.length / (size.w * size.h);
+    return solid < 0.5 || touches(field, grid) ? [] : [{ ...field, solid }];
+  });
+  const { bars, others } = findEqualBars(onPaper);
+  const blockAt = (box: PixelBox, pixels: readonly number[]) => {
+    const channel = (offset: number) => upperMedian(pixels.map((pixel) => rgb[pixel * 3 + offset]));
+    const colour: Rgb = [channel(0), channel(1), channel(2)];
+    return { colour, area: areaOfColour(image, pixels, box, colour) };
+  };
+  const found = others.flatMap(({ pts, solid, ...box }): Block[] => {
     const size = boxSize(box);
     if (Math.min(size.w, size.h) < SMALLEST || size.h > LARGEST || size.w > w / 2) return [];
-    if (pts.length < 0.5 * size.w * size.h) return [];
-    const channel = (offset: number) => upperMedian(pts.map((pixel) => rgb[pixel * 3 + offset]));
-    const colour: Rgb = [channel(0), channel(1), channel(2)];
-    const area = areaOfColour(image, pts, box, colour);
+    const { colour, area } = blockAt(box, pts);
     return area ? [{ ...area, colour }] : [];
+  });
+  // Small print covers so much of a low bar that only its likeness to others tells what it is.
+  const low = bars.flatMap((bar): Block[] => {
+    const { colour, area } = blockAt(bar, pixelsIn(image, bar));
+    const isPlain = fields.some((field) => shares(bar, field) > 0.25);
+    return area || !isPlain ? [{ ...(area ?? bar), colour }] : [];
   });
   const hasField = (block: Block) => fields.some((field) => shares(field, block) > 0.7);
   const sizes = found.filter(hasField).map(boxSize);
   const isLike = (size: number, other: number) => size > 0.7 * other && size < 1.4 * other;
   // A title's bold letters are fields, too, so there is no one usual size.
-  return found.filter((block) => {
+  const alone = found.filter((block) => {
     const { w: width, h: height } = boxSize(block);
     return hasField(block) || sizes.some((size) => isLike(width, size.w) && isLike(height, size.h));
   });
+  return [...low, ...alone];
 }
 
 /** The share of `part` that lies in `whole`. */

@@ -2,6 +2,7 @@ import { boxSize, countInk, type PixelBox } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
+import { findEqualBars } from '../joined-bars.ts';
 import { byLeft, centreY, groupRows } from '../scan/state.ts';
 import { findFields, isTinted } from './blocks.ts';
 import type { AppBlock, AppPage } from './page.ts';
@@ -37,9 +38,12 @@ export function findBars(page: AppPage): AppBlock[] | null {
 /** Flat chips in rows of four and more that repeat at a bar's step, each row from left to right. */
 function chipRows(page: AppPage): PixelBox[][] {
   const rows: PixelBox[][] = [];
-  for (const { solid, ...chip } of findFields(page, isTinted, MOST_PIXELS)) {
+  const fields = findFields(page, isTinted, MOST_PIXELS).filter(({ solid }) => solid >= 0.35);
+  const { bars, others } = findEqualBars(fields);
+  for (const { x0, x1, y0, y1 } of [...bars, ...others]) {
+    const chip = { x0, x1, y0, y1 };
     const { w, h } = boxSize(chip);
-    if (w < 6 || w > 60 || h < 6 || h > 20 || solid < 0.35) continue;
+    if (w < 6 || w > 80 || h < 6 || h > 20) continue;
     const row = rows.find(([first]) => Math.abs(centreY(first) - centreY(chip)) <= 4);
     if (row) row.push(chip);
     else rows.push([chip]);
