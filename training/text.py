@@ -1,4 +1,6 @@
 """The phone's reader of printed text: codes in cells, numbers on rulers, legends and titles."""
+import copy
+
 import numpy as np
 import torch
 from torch import nn
@@ -14,6 +16,20 @@ ANY = 255
 CHARACTERS = 41
 
 
+class Context(nn.Module):
+    """Lets each step know its neighbours, or a character could be spelled as two; a new one adds nothing."""
+
+    def __init__(self, width):
+        super().__init__()
+        self.layers = nn.Sequential(nn.Conv2d(width, width, (1, 7), 1, (0, 3), bias=False), nn.BatchNorm2d(width),
+                                    nn.ReLU(inplace=True), nn.Conv2d(width, width, (1, 5), 1, (0, 2), bias=False),
+                                    nn.BatchNorm2d(width))
+        nn.init.zeros_(self.layers[-1].weight)
+
+    def forward(self, x):
+        return torch.relu(x + self.layers(x))
+
+
 class TextNet(nn.Module):
     """Looks at a line in steps of four pixels and says for each which character stands there, if any."""
 
@@ -22,21 +38,13 @@ class TextNet(nn.Module):
         self.look = nn.Sequential(*layer(3, 16, 2), *layer(16, 32, 2), *layer(32, 48, (2, 1)), *layer(48, 64, (2, 1)))
         self.join = nn.Sequential(nn.Conv2d(64, 128, 3, 1, (0, 1), bias=False), nn.BatchNorm2d(128), nn.ReLU(inplace=True),
                                   nn.Conv2d(128, 96, (1, 3), 1, (0, 1), bias=False), nn.BatchNorm2d(96), nn.ReLU(inplace=True))
+        self.context = Context(96)
         self.name = nn.Conv2d(96, CHARACTERS, 1)
+        # The engine's readers of text expect probabilities, which training doesn't need.
+        self.probability = nn.Identity()
 
     def forward(self, x):
-        return self.name(self.join(self.look(x))).squeeze(2).transpose(1, 2)
-
-
-class Probabilities(nn.Module):
-    """What the engine's readers of text expect."""
-
-    def __init__(self, net):
-        super().__init__()
-        self.net = net
-
-    def forward(self, x):
-        return self.net(x).softmax(2)
+        return self.probability(self.name(self.context(self.join(self.look(x)))).squeeze(2).transpose(1, 2))
 
 
 def unpack(records):
@@ -93,5 +101,7 @@ class Text:
         return {'cells and ruler numbers read right': share(True), 'lines read right': share(False)}
 
     def save(self, net, path):
-        save_onnx(Probabilities(net), torch.zeros(2, 3, ROWS, 320), path, input_names=['x'], output_names=['text'],
+        net = copy.deepcopy(net)
+        net.probability = nn.Softmax(2)
+        save_onnx(net, torch.zeros(2, 3, ROWS, 320), path, input_names=['x'], output_names=['text'],
                   dynamic_axes={'x': {0: 'crops', 3: 'columns'}, 'text': {0: 'crops', 1: 'steps'}})
