@@ -5,7 +5,7 @@ import { gridOf } from '../lane/lattice/geometry.ts';
 import { nodeHost } from '../lane/node/host.ts';
 import { findNumberedLines } from '../lane/rulers/lattice-numbers.ts';
 import { isTrusted } from '../lane/rulers/size.ts';
-import { readTitleSize } from '../lane/text/title-size.ts';
+import { readTitle } from '../lane/text/title-size.ts';
 import { TEST_KINDS, testCharts } from './charts/test-charts.ts';
 import { percent } from './measure/figures.ts';
 
@@ -44,11 +44,11 @@ export async function bench(part = '', charts = '20', seed = '0'): Promise<void>
         }
       }
       const start = performance.now();
-      const size = await readTitleSize(ctx, picture, truth.lattice);
+      const size = await readTitle(ctx, picture, truth.lattice);
       titles.ms += performance.now() - start;
       const names = /\d[x×]\d/.test(truth.title?.text ?? '');
       titles.all += Number(names);
-      if (size && size[0] === cols && size[1] === rows) titles.right++;
+      if (size && size.cols === cols && size.rows === rows) titles.right++;
       else if (size) titles.wrong++;
     }
     const figures = ({ all, right, wrong, ms }: typeof sides, each: number) =>

@@ -5,7 +5,7 @@ import { calibCols } from './columns.ts';
 import { clarity, settleOrigin } from './origin.ts';
 import { calibRows } from './row-pitch.ts';
 
-/** By how much clearer codes must read for columns to be placed by their print. */
+/** By how much clearer codes must read for a lattice to follow their print. */
 const CLEARER = 1.2;
 const LEAST_GAIN = 0.6;
 
@@ -23,12 +23,17 @@ export async function calibrate(
   found: GridGeometry,
   keepsOrigin: boolean,
 ): Promise<Calibrated> {
-  let loc = found.rulerFixed ? found : calibRows(ctx, image, found);
+  /** Ink alone can mislead: the codes must read clearer, too. */
+  const isBetter = async (now: GridGeometry, next: GridGeometry): Promise<boolean> => {
+    const before = await clarity(cell, image, now);
+    const after = await clarity(cell, image, next);
+    return after >= CLEARER * before && after - before >= LEAST_GAIN;
+  };
+  let loc = found;
+  const rows = found.rulerFixed ? found : calibRows(ctx, image, found);
+  if (rows !== found && (await isBetter(found, rows))) loc = rows;
   if (!keepsOrigin && !ctx.setting('OYCALIB_OFF')) loc = await settleOrigin(cell, image, loc);
   const columns = calibCols(ctx, image, loc);
-  if (!columns) return { loc, followsPrint: false };
-  const before = await clarity(cell, image, loc);
-  const after = await clarity(cell, image, { ...loc, ...columns });
-  const followsPrint = after >= CLEARER * before && after - before >= LEAST_GAIN;
+  const followsPrint = columns !== null && (await isBetter(loc, { ...loc, ...columns }));
   return { loc: followsPrint ? { ...loc, ...columns } : loc, followsPrint };
 }

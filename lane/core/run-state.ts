@@ -1,9 +1,20 @@
+import type { DeclaredSize } from '../text/title-size.ts';
+
 /** What one stage of a run leaves for a later one. Every run gets a fresh record, so two runs never mix. */
 export interface RunState {
   /** Per axis, how clearly the lattice's pitch won; missing where there was nothing to choose between. */
   gridArb: { X?: number; Y?: number };
+  /** The search for the lattice left no doubt of the chart's size: its print needn't be asked. */
+  sureOfSize: boolean;
+  /** What the chart's title declares of it, where that had to be read. */
+  title: DeclaredSize | null;
   /** The rows of the legend's blocks that carry quantities, and how many blocks there are. */
   qtyRegion: { y0: number; y1: number; n: number } | null;
 }
 
-export const createRunState = (): RunState => ({ gridArb: {}, qtyRegion: null });
+export const createRunState = (): RunState => ({
+  gridArb: {},
+  sureOfSize: false,
+  title: null,
+  qtyRegion: null,
+});

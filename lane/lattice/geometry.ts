@@ -1,6 +1,6 @@
 import type { GridGeometry } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
-import type { Lattice } from './axis.ts';
+import type { AxisCells, Box, Lattice, Span } from './axis.ts';
 
 /** The picture holds more cells than the boundary model can judge. */
 export interface TooLarge {
@@ -30,3 +30,13 @@ export const geometryOf = ({ X, Y }: Lattice): GridGeometry => ({
   phaseX: fold(X.origin, X.pitch),
   phaseY: fold(Y.origin, Y.pitch),
 });
+
+/** The box's part of a lattice. */
+export function cutOut({ X, Y }: Lattice, box: Box): GridGeometry {
+  const cut = ({ pitch, origin }: AxisCells, [first, last]: Span): AxisCells => ({
+    pitch,
+    origin: origin + first * pitch,
+    count: last - first + 1,
+  });
+  return geometryOf({ X: cut(X, box.X), Y: cut(Y, box.Y) });
+}

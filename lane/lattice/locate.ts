@@ -1,13 +1,13 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { Axis, AxisCells, AxisLattice, Box, Lattice, PerAxis, Span } from './axis.ts';
+import type { PixelImage } from '../image/types.ts';
+import { type Axis, type AxisLattice, type Box, type Lattice, type PerAxis, SIDES } from './axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
 import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
-import { geometryOf, type Located, type TooLarge } from './geometry.ts';
+import { cutOut, type Located, type TooLarge } from './geometry.ts';
 import { cropByModel, exportCells, findLargeBox } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { extendOverLines } from './line-extend.ts';
@@ -17,6 +17,9 @@ import { findMaskBox } from './mask-box.ts';
 import { keepCodes } from './printed-codes.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
 
+/** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
+const CLEAR = 6;
+const SURE_PITCH = 0.45;
 /** Larger lattices teach a model nothing new. */
 const EXPORT_MAX = 241;
 
@@ -83,6 +86,9 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const lined = findLinedBox(image, lattice, box);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   if (lined && sessions.cell) box = await keepCodes(sessions.cell, image, lattice, box, lined);
+  const { X = 9, Y = 9 } = ctx.run.gridArb;
+  const isWhole = SIDES.every(({ axis, end }) => box[axis][end] === maskBox[axis][end]);
+  ctx.run.sureOfSize = judged.isClear && isWhole && Math.min(X, Y) >= SURE_PITCH;
   const loc = cutOut(lattice, box);
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
@@ -94,6 +100,8 @@ interface JudgedCells {
   maskBox: Box;
   /** Those that surely have printed lines. */
   printedBox: Box;
+  /** There is no doubt where the chart begins and ends. */
+  isClear: boolean;
 }
 
 /** Only the model for single columns and rows can judge a chart larger than the other one's canvas. */
@@ -105,16 +113,18 @@ async function judgeCells(
   const { ctx, sessions, image } = search;
   const lattice = fitCanvas(image, whole);
   const features = lattice && buildFeatures(image, lattice);
-  const maskBox = features && (await findMaskBox(sessions.bound, features));
-  if (features && !maskBox) return null;
-  if (lattice && maskBox && !isCutOff(whole, lattice, maskBox)) {
+  const found = features && (await findMaskBox(sessions.bound, features));
+  if (features && !found) return null;
+  if (found && !isCutOff(whole, lattice, found.box)) {
+    const { box: maskBox } = found;
     trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
-    return { lattice, maskBox, printedBox: await findPrintedBox(search, lattice, features, maskBox, opts) };
+    const printedBox = await findPrintedBox(search, lattice, features, maskBox, opts);
+    return { lattice, maskBox, printedBox, isClear: found.clearness >= CLEAR };
   }
   const box = sessions.gridcrop && (await findLargeBox(sessions.gridcrop, image, whole));
   trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
-  return { lattice: whole, maskBox: box, printedBox: box };
+  return { lattice: whole, maskBox: box, printedBox: box, isClear: false };
 }
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */
@@ -137,13 +147,4 @@ async function findPrintedBox(
     trace(ctx, 'GRIDCROP', () => `failed: ${error}`);
     return edges.box;
   }
-}
-
-function cutOut({ X, Y }: Lattice, box: Box): GridGeometry {
-  const cut = ({ pitch, origin }: AxisCells, [first, last]: Span): AxisCells => ({
-    pitch,
-    origin: origin + first * pitch,
-    count: last - first + 1,
-  });
-  return geometryOf({ X: cut(X, box.X), Y: cut(Y, box.Y) });
 }

@@ -7,10 +7,28 @@ const GRID_MIN = 5;
 /** A weaker row or column still belongs to the grid beside it with this many. */
 const MARGIN_MIN = 15;
 
+export interface MaskBox {
+  box: Box;
+  /** How clearly each row and column is inside the grid or outside, as the model's score of the least clear one. */
+  clearness: number;
+}
+
 /** The box of cells that the boundary model takes for the chart's grid, or null. */
-export async function findMaskBox(model: ModelSession, features: Float32Array): Promise<Box | null> {
+export async function findMaskBox(model: ModelSession, features: Float32Array): Promise<MaskBox | null> {
   const { mask } = await model.run({ feat: { data: features, dims: [1, CHANNELS, GR, GC] } });
-  return boundaryFromMask(mask.data);
+  const box = boundaryFromMask(mask.data);
+  return box && { box, clearness: clearnessOf(mask.data) };
+}
+
+function clearnessOf(mask: Float32Array): number {
+  const rows = new Float32Array(GR).fill(Number.NEGATIVE_INFINITY);
+  const columns = new Float32Array(GC).fill(Number.NEGATIVE_INFINITY);
+  for (const [i, score] of mask.entries()) {
+    const [row, column] = [Math.floor(i / GC), i % GC];
+    if (score > rows[row]) rows[row] = score;
+    if (score > columns[column]) columns[column] = score;
+  }
+  return Math.min(...rows.map(Math.abs), ...columns.map(Math.abs));
 }
 
 /** The box of a mask on the boundary model's canvas, given as raw scores: above 0 means inside the grid. */

@@ -32,7 +32,8 @@ export const LATTICE_SWITCHES = {
 
   // Finding it by the beads themselves; BEAD_GRID says whether
   BCDET_TILE: number(768),
-  BEAD_SUSPECT_PITCH: number(38),
+  /** A doubtful pitch is checked from this one on. */
+  BEAD_SUSPECT_PITCH: number(0),
   BEAD_HEALTH_SKIP: kill,
   BEAD_HEALTH_MIN: number(0.45),
   BEAD_ETOP: experiment,

@@ -90,6 +90,46 @@ export async function rocrBandRead(
   return { ...ink, ...comb, band, pAx, thr, sc, zjobs: teeth, zrej: unread, nums: readingsOf(teeth) };
 }
 
+const SAMPLE = 10;
+const SAMPLE_VOTES = 3;
+
+/**
+ * A first look at a band: whether some of its numbers count cells. It takes a fraction of the time of reading it whole,
+ * under one setting after the other.
+ */
+export async function looksNumbered(
+  model: ModelSession,
+  image: PixelImage,
+  band: RulerBand,
+  setting: InkSetting,
+): Promise<boolean> {
+  const [threshold, zoom] = setting;
+  const ink = rocrGlyphsIn(image, band, band.axis, { threshold, zoom, end: band.end });
+  const comb = findComb(ink, band.axis, band.pitch * zoom);
+  if (!comb) return false;
+  const { teeth } = cutTeeth(ink, band.axis, comb);
+  const some = sampleOf(teeth);
+  return teeth.length >= NUMBERS_MIN && (await readTeeth(model, [{ ink, teeth: some }])) && isCounted(some);
+}
+
+/** Some of a ruler's numbers, from all along it. */
+export function sampleOf(teeth: readonly RulerTooth[]): RulerTooth[] {
+  const step = Math.max(1, Math.floor(teeth.length / SAMPLE));
+  return teeth.filter((_, i) => i % step === 0);
+}
+
+/** Whether enough of the numbers in a sample say the same of where the first cell is. */
+export const isCounted = (sample: readonly RulerTooth[]): boolean => vote(sample).votes >= SAMPLE_VOTES;
+
+/** By how much the cells' places and their numbers differ, as most of them say. */
+export function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
+  const counts = new Map<number, number>();
+  for (const { k, v, ok } of teeth) if (ok) counts.set(k - v, (counts.get(k - v) ?? 0) + 1);
+  let best = { offset: 0, votes: 0 };
+  for (const [offset, votes] of counts) if (votes > best.votes) best = { offset, votes };
+  return best;
+}
+
 /** A band's ink with the cells cut out of it. */
 export interface InkedTeeth {
   ink: RulerInk;

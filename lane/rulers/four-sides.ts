@@ -2,8 +2,9 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type RulerBandFit, rocrBandAnalyze } from './band-judge.ts';
-import type { InkSetting, RulerBand } from './band-read.ts';
+import { type InkSetting, looksNumbered, type RulerBand } from './band-read.ts';
 import type { BandWindow } from './glyphs.ts';
+import { partWithNumbers, SMALL_PITCH } from './lattice-numbers.ts';
 
 export type Side = 'top' | 'bot' | 'left' | 'right';
 
@@ -25,6 +26,8 @@ const INK: readonly InkSetting[] = [
   [28, 2],
   [28, 3],
 ];
+
+const NEARLY_ALL = 0.95;
 
 interface Pitches {
   X: number;
@@ -96,12 +99,22 @@ async function readSide(
           ? { ...box, y0: box.y0 + at, y1: box.y0 + at + depth }
           : { ...box, x0: box.x0 + at, x1: box.x0 + at + depth };
       const band: RulerBand = { ...window, axis, pitch, end };
+      if (!(await mayBeRuler(model, image, band))) continue;
       const fit = await rocrBandAnalyze(model, image, band, INK);
       // Every window begins at the picture's edge.
       if (fit && fit.nRead > (best?.nRead ?? 0)) best = { ...fit, xFirstAbs: fit.xFirst, window };
+      // Other windows show the same ruler, and can't show it better.
+      if (best && best.nRead >= NEARLY_ALL * best.N) return best;
     }
   }
   return best;
+}
+
+/** Reading a window whole, under one setting after the other, takes long: a few numbers tell whether it's worth it. */
+async function mayBeRuler(model: ModelSession, image: PixelImage, band: RulerBand): Promise<boolean> {
+  const part = partWithNumbers(image, band, band.axis === 'x' ? 'X' : 'Y', band.pitch);
+  const zoom = band.pitch < SMALL_PITCH ? 2 : 1;
+  return part !== null && looksNumbered(model, image, { ...band, ...part }, [28, zoom]);
 }
 
 /** Where a side's ruler must have ended, by what the rulers beside it and opposite say: a legend may follow. */

@@ -2,8 +2,8 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells, Lattice } from '../lattice/axis.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { cutTeeth, type InkedTeeth, type RulerTooth, readTeeth } from './band-read.ts';
-import { rocrGlyphsIn } from './glyphs.ts';
+import { cutTeeth, type InkedTeeth, isCounted, readTeeth, sampleOf, vote } from './band-read.ts';
+import { type BandWindow, rocrGlyphsIn } from './glyphs.ts';
 
 /** A ruler among a lattice's lines of cells, which go on beyond the grid to the picture's edges. */
 export interface NumberedLine {
@@ -39,11 +39,8 @@ const GAP = 12;
 const MORE = 3;
 const LINES_READ = 12;
 const VOTES_MIN = 6;
-/** Numbers read before a line is read as a whole, and how many of them have to agree. */
-const SAMPLE = 10;
-const SAMPLE_VOTES = 3;
 /** Digits of fewer pixels are told apart only when enlarged. */
-const SMALL_PITCH = 36;
+export const SMALL_PITCH = 36;
 
 /**
  * The rulers along an axis: right at the sides of the lattice or, when looked for everywhere, also among what was taken
@@ -71,14 +68,11 @@ export async function findNumberedLines(
   }
   promising.sort((a, b) => b.printed - a.printed);
   const cuts = promising.slice(0, LINES_READ).map((stretch) => cutStretch(field, stretch));
-  const samples = cuts.map(({ ink, teeth }) => {
-    const step = Math.max(1, Math.floor(teeth.length / SAMPLE));
-    return { ink, teeth: teeth.filter((_, i) => i % step === 0) };
-  });
+  const samples = cuts.map(({ ink, teeth }) => ({ ink, teeth: sampleOf(teeth) }));
   if (!(await readTeeth(model, samples))) return [];
   const found: NumberedLine[] = [];
   for (const [i, cut] of cuts.entries()) {
-    const numbered = vote(samples[i].teeth).votes >= SAMPLE_VOTES && (await readWhole(model, field, cut));
+    const numbered = isCounted(samples[i].teeth) && (await readWhole(model, field, cut));
     if (numbered) found.push(numbered);
   }
   return found;
@@ -129,6 +123,39 @@ function evenlyPrinted({ image, axis, along, across, first, last }: Field, line:
       last: Math.min(last, longest.last + MORE),
     }
   );
+}
+
+const SOME_CELLS = 14;
+
+/**
+ * The part of a window in which a ruler may lie, not longer than it takes to tell; the grid's cells may begin anywhere
+ * along it. Null for most windows, which hold beads or nothing.
+ */
+export function partWithNumbers(
+  image: PixelImage,
+  window: BandWindow,
+  axis: Axis,
+  pitch: number,
+): BandWindow | null {
+  const [start, end, side, sideEnd] =
+    axis === 'X'
+      ? [window.x0, window.x1, window.y0, window.y1]
+      : [window.y0, window.y1, window.x0, window.x1];
+  const depth = axis === 'X' ? image.h : image.w;
+  const square = Math.max(0, Math.min(depth - pitch, (side + sideEnd - pitch) / 2));
+  const across = { origin: square, pitch, count: 1 };
+  const last = Math.floor((end - start) / pitch) - 2;
+  let longest: Stretch | null = null;
+  for (const phase of [0, 0.25, 0.5, 0.75]) {
+    const along = { origin: start + phase * pitch, pitch, count: last + 1 };
+    const stretch = evenlyPrinted({ image, axis, along, across, first: 0, last }, 0);
+    if (stretch && stretch.printed > (longest?.printed ?? PRINTED_MIN - 1)) longest = stretch;
+  }
+  if (!longest) return null;
+  const middle = start + ((longest.first + longest.last + 1) / 2) * pitch;
+  const from = Math.max(start, Math.round(middle - (SOME_CELLS / 2) * pitch));
+  const to = Math.min(end, Math.round(middle + (SOME_CELLS / 2) * pitch));
+  return axis === 'X' ? { ...window, x0: from, x1: to } : { ...window, y0: from, y1: to };
 }
 
 const SAMPLES = 13;
@@ -211,13 +238,4 @@ function inkIn({ ink: { ink, zw, zh }, across, pitch }: CutStretch, k: number): 
     else for (let x = 0; x < zw; x++) sum += ink[i * zw + x];
   }
   return sum;
-}
-
-/** By how much the cells' places and their numbers differ, as most of them say. */
-function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
-  const counts = new Map<number, number>();
-  for (const { k, v, ok } of teeth) if (ok) counts.set(k - v, (counts.get(k - v) ?? 0) + 1);
-  let best = { offset: 0, votes: 0 };
-  for (const [offset, votes] of counts) if (votes > best.votes) best = { offset, votes };
-  return best;
 }

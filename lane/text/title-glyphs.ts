@@ -34,6 +34,9 @@ const LINE_MIN = 6;
 const STRIP_HEIGHT = 26;
 const SURE = 0.85;
 const LARGEST = 200;
+const SMALLEST = 5;
+/** At least so many of "色", "共" and "颗" stay whole. */
+const WORDS = 2;
 
 /**
  * Reads a title such as "[40x52/12色/共1986颗]" by its digits alone, in the given rows of the picture or near its top.
@@ -115,13 +118,13 @@ function inkOf({ grey }: Strip): Uint8Array {
   return Uint8Array.from(grey, (value) => Number(value <= threshold));
 }
 
-/** Ink in neighbouring columns, one empty column between them allowed. */
+/** Ink in neighbouring columns: small titles leave no more than one empty column between two digits. */
 function glyphsOf(ink: Uint8Array, strip: Strip): TitleGlyph[] {
   const groups: [number, number][] = [];
   for (let x = 0; x < strip.w; x++) {
     if (!measure(ink, strip, x, x).n) continue;
     const group = groups[groups.length - 1];
-    if (group && x - group[1] <= 2) group[1] = x;
+    if (group && x - group[1] <= 1) group[1] = x;
     else groups.push([x, x]);
   }
   return groups
@@ -153,7 +156,8 @@ async function spell(
   const heights = glyphs.map((glyph) => boxSize(glyph).h).sort((a, b) => a - b);
   const kinds = glyphs.map((glyph) => kindOf(glyph, strip.h, heights[heights.length >> 1]));
   const digits = glyphs.filter((_, i) => kinds[i] === 'digit');
-  if (digits.length < 4) return null;
+  // Rulers have numbers, but no words between them.
+  if (digits.length < 4 || kinds.filter((kind) => kind === 'word').length < WORDS) return null;
   const read = await rocrReadDigits(
     model,
     digits.map((glyph) => rocrMkCell32(glyph, ink, strip.w, strip.h)),
@@ -162,7 +166,7 @@ async function spell(
   let at = 0;
   return kinds
     .map((kind) => {
-      if (kind !== 'digit') return kind === 'mark' ? MARK : '';
+      if (kind !== 'digit') return kind ? MARK : '';
       const { pn, pN } = read[at++];
       return pN >= SURE ? String(pn) : MARK;
     })
@@ -180,18 +184,21 @@ function withoutSlash(ink: Uint8Array, strip: Strip, glyph: TitleGlyph): TitleGl
   return [measure(ink, strip, glyph.x0, cut - 1), measure(ink, strip, cut, glyph.x1)];
 }
 
-function kindOf(glyph: TitleGlyph, height: number, typical: number): 'digit' | 'mark' | null {
+function kindOf(glyph: TitleGlyph, height: number, typical: number): 'digit' | 'mark' | 'word' | null {
   const { w, h } = boxSize(glyph);
   const shape = w / h;
   if (shape < 0.32) return h >= 0.55 * height ? 'mark' : null;
   // The "x" between columns and rows is lower than a digit.
   if (shape <= 0.85 && h >= 0.45 * height && w <= 1.3 * height) return h < 0.85 * typical ? 'mark' : 'digit';
-  return shape <= 1.3 && h >= 0.6 * height ? 'mark' : null;
+  if (shape > 1.3) return null;
+  if (h >= 0.6 * height) return 'word';
+  return h >= 0.25 * height ? 'mark' : null;
 }
 
+/** The "x" between columns and rows may be broken, and slashes be lost. */
 const NUMBERS = [
-  /(\d{1,3})@(\d{1,3})@(\d{1,2})@+(\d{2,5})@*$/,
-  /(\d{1,3})@(\d{1,3})@{0,2}(\d{1,2})@+(\d{2,5})@*$/,
+  /(\d{1,3})@{1,2}(\d{1,3})@{1,2}(\d{1,2})@+(\d{2,5})@*$/,
+  /(\d{1,3})@{1,2}(\d{1,3})@{0,2}(\d{1,2})@+(\d{2,5})@*$/,
 ];
 
 /** The four numbers in a title's symbols, in the way that fits together best; null when none does. */
@@ -201,7 +208,9 @@ export function understand(text: string): Omit<TitleSize, 'line'> | null {
     const match = NUMBERS[0].exec(txt) ?? NUMBERS[1].exec(txt);
     if (!match) continue;
     const [cols, rows, colors, total] = match.slice(1).map(Number);
-    if (Math.max(cols, rows) > LARGEST || total > cols * rows) continue;
+    if (Math.max(cols, rows) > LARGEST || Math.min(cols, rows) < SMALLEST) continue;
+    // Even an outline has more beads than the chart has columns and rows.
+    if (total > cols * rows || total < cols + rows) continue;
     const found = { txt, cols, rows, colors, total };
     if (total === cols * rows) return found;
     best ??= found;

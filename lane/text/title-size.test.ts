@@ -25,6 +25,7 @@ test('a title says how many of the cells found are the grid’s', async () => {
   const ctx = createContext({ ...nodeHost, env: {} });
   expect(await sizeByTitle(ctx, picture, wrong)).toMatchObject(size);
   expect(await sizeByTitle(ctx, picture, truth.lattice)).toBeNull();
+  expect(ctx.run.title).toMatchObject({ cols: 30, rows: 24, total: truth.title?.total ?? null });
 });
 
 test.each([

@@ -25,9 +25,10 @@ export async function sizeByTitle(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<GridGeometry | null> {
-  const declared = await readTitleSize(ctx, image, loc);
-  if (!declared || (declared[0] === loc.cols && declared[1] === loc.rows)) return null;
-  const [cols, rows] = declared;
+  const title = await readTitle(ctx, image, loc);
+  ctx.run.title = title;
+  if (!title || (title.cols === loc.cols && title.rows === loc.rows)) return null;
+  const { cols, rows } = title;
   const isFar = (a: number, b: number) => Math.max(a, b) > FURTHEST * Math.min(a, b);
   if (isFar(cols, loc.cols) || isFar(rows, loc.rows)) return null;
   const X = clearestSpan(image, loc, 'X', cols);
@@ -35,12 +36,20 @@ export async function sizeByTitle(
   return X && Y && geometryOf({ X, Y });
 }
 
-/** The columns and rows that a line above the grid names. */
-export async function readTitleSize(
+/** What a chart's title declares; it may not say how many colours and beads the chart has. */
+export interface DeclaredSize {
+  cols: number;
+  rows: number;
+  colors: number | null;
+  total: number | null;
+}
+
+/** Reads the line above the grid that names its columns and rows. */
+export async function readTitle(
   ctx: EngineContext,
   image: PixelImage,
   { originY, pitchY }: GridGeometry,
-): Promise<[cols: number, rows: number] | null> {
+): Promise<DeclaredSize | null> {
   const lines = linesOfWords(image, Math.min(image.h, Math.round(originY + 2 * pitchY)));
   if (!lines.length) return null;
   const models = await getSessionsLite(ctx);
@@ -52,9 +61,12 @@ export async function readTitleSize(
     const size = /(?<!\d)(\d{1,3}) ?[xX×] ?(\d{1,3})(?!\d)/.exec(text);
     if (!size) continue;
     const [cols, rows] = [Number(size[1]), Number(size[2])];
+    const numberBefore = (word: string) => Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
+    const total = numberBefore('颗');
     // A size too small for the beads that the title counts lost a digit.
-    const beads = Number(/(\d+) ?颗/.exec(text)?.[1] ?? 0);
-    if (Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && beads <= cols * rows) return [cols, rows];
+    const isPlausible =
+      Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && (total ?? 0) <= cols * rows;
+    if (isPlausible) return { cols, rows, colors: numberBefore('色'), total };
   }
   return null;
 }

@@ -1,10 +1,10 @@
+import { rescueByBeads } from '../../calibration/bead-rescue.ts';
 import { calibrate } from '../../calibration/calibrate.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { rescueByBeads } from '../../lattice/beads/rescue.ts';
 import { measureBend } from '../../lattice/bend.ts';
 import { GR } from '../../lattice/features.ts';
 import type { LocateOptions } from '../../lattice/final-checks.ts';
@@ -35,7 +35,9 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
-    loc = await settleSize(ctx, sessions, run.picture, loc, run.picture.taken !== null);
+    if (!ctx.run.sureOfSize) {
+      loc = await settleSize(ctx, sessions, run.picture, loc, run.picture.taken !== null);
+    }
     const keepsOrigin = marks.keepsOrigin ?? false;
     Object.assign(run.grid, await calibrate(ctx, sessions, run.picture, loc, keepsOrigin));
   }

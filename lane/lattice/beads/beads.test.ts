@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { isMultiple } from '../../calibration/bead-rescue.ts';
 import { tileSize, tileStarts } from './detect.ts';
 import { type BeadHeat, filledRun, fitBeadLattice } from './fit.ts';
-import { isMultiple } from './rescue.ts';
 
 /** Beads of a chart whose first cell starts at 30, 21 of the picture; `isBead` says which cells have one. */
 function heatOf(pitch: number, cols: number, rows: number, isBead: (column: number, row: number) => boolean) {

@@ -1,14 +1,23 @@
 import { type EngineContext, trace } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { type Axis, strides } from '../axis.ts';
+import { coverPicture } from '../full-lattice.ts';
+import { cutOut } from '../geometry.ts';
+import { findLargeBox } from '../gridcrop.ts';
 import { type BeadHeat, type BeadLattice, HEAT_STEP, heatAround } from './fit.ts';
 
 /** Rows further down may already belong to a legend. */
 const SURELY_CHART = 0.65;
 
 /** The lattice of a chart that was found by its beads, laid between them as well as the picture shows. */
-export function beadToLoc(ctx: EngineContext, image: PixelImage, beads: BeadLattice): GridGeometry {
+export async function beadToLoc(
+  ctx: EngineContext,
+  lineJudge: ModelSession | null,
+  image: PixelImage,
+  beads: BeadLattice,
+): Promise<GridGeometry> {
   const { pitchX, pitchY, originX, originY, cols, rows } = beads;
   const found = { pitchX, pitchY, originX, originY, cols, rows };
   const X = fitBetweenBeads(image, found, 'X');
@@ -16,7 +25,10 @@ export function beadToLoc(ctx: EngineContext, image: PixelImage, beads: BeadLatt
   const fitted = { ...found, pitchX: X.pitch, pitchY: Y.pitch, originX: X.origin, originY: Y.origin };
   const loc = { ...fitted, ...centreOnBeads(beads.heat, fitted) };
   trace(ctx, 'BEAD', () => `${JSON.stringify(found)} -> ${JSON.stringify(loc)}`);
-  return { ...loc, rows: rowsAboveChips(ctx, image, loc) };
+  // Beads end where a chart's empty cells begin.
+  const whole = coverPicture(ctx, image, { X: [loc.pitchX, loc.originX], Y: [loc.pitchY, loc.originY] });
+  const box = lineJudge && (await findLargeBox(lineJudge, image, whole));
+  return box ? cutOut(whole, box) : { ...loc, rows: rowsAboveChips(ctx, image, loc) };
 }
 
 interface AxisFit {

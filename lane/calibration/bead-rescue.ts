@@ -1,22 +1,23 @@
-import { type EngineContext, trace } from '../../core/context.ts';
-import type { ModelSessions } from '../../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import type { LocateOptions } from '../final-checks.ts';
-import { isLattice, type Located } from '../geometry.ts';
-import { beadLocate } from './detect.ts';
-import { type BeadLattice, HEAT_STEP } from './fit.ts';
-import { beadToLoc } from './to-lattice.ts';
+import { type EngineContext, trace } from '../core/context.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { beadLocate } from '../lattice/beads/detect.ts';
+import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
+import { beadToLoc } from '../lattice/beads/to-lattice.ts';
+import type { LocateOptions } from '../lattice/final-checks.ts';
+import { isLattice, type Located } from '../lattice/geometry.ts';
+import { clarity } from './origin.ts';
 
 const SURE = 0.9;
 const MIN_PITCH = 3;
-/** Cells are nearly square: otherwise one axis is wrong. */
-const OBLONG = 1.25;
-const SAME_PITCH = 0.02;
-const AXES = ['pitchX', 'pitchY'] as const;
+/** An error of that share of the pitch adds up to half a cell over a large chart. */
+const SAME_PITCH = 0.003;
+/** How much clearer codes must read for a pitch that could be either. */
+const CLEARER = 1.15;
 
 /**
- * Finds a chart's lattice by its beads, where the search for lines found none, more cells than it can judge, or so
- * large ones that they may be several. Null where the first answer stands.
+ * Finds a chart's lattice by its beads, where the search for lines found none, more cells than it can judge, or a pitch
+ * that it wasn't sure of. Null where the first answer stands.
  */
 export async function rescueByBeads(
   ctx: EngineContext,
@@ -31,10 +32,29 @@ export async function rescueByBeads(
     return null;
   });
   trace(ctx, 'BEAD', () => JSON.stringify({ ...beads, heat: undefined }));
-  if (!beads || !isCredible(beads, found)) return null;
+  if (!beads || beads.conf < SURE || Math.min(beads.pitchX, beads.pitchY) <= MIN_PITCH) return null;
+  const wrong = isLattice(found) ? AXES.filter((axis) => !isSame(found[axis], beads[axis])) : AXES;
+  if (!wrong.length) return null;
+  const next = await latticeOf(ctx, sessions.gridcrop, image, beads, locateAgain);
+  if (!isLattice(found) || wrong.every((axis) => isMultiple(found[axis], beads[axis]))) return next;
+  const now = await clarity(sessions.cell, image, found);
+  return (await clarity(sessions.cell, image, next)) >= CLEARER * now ? next : null;
+}
+
+const AXES = ['pitchX', 'pitchY'] as const;
+
+const isSame = (pitch: number, beadPitch: number): boolean => Math.abs(pitch / beadPitch - 1) < SAME_PITCH;
+
+async function latticeOf(
+  ctx: EngineContext,
+  lineJudge: ModelSession | null,
+  image: PixelImage,
+  beads: BeadLattice,
+  locateAgain: (opts: LocateOptions) => Promise<Located>,
+): Promise<GridGeometry> {
   const { pitchX, pitchY, originX, originY } = beads;
   const again = await locateAgain({ forceGeom: [pitchX, pitchY, originX, originY] });
-  if (!isLattice(again)) return beadToLoc(ctx, image, beads);
+  if (!isLattice(again)) return beadToLoc(ctx, lineJudge, image, beads);
   return ctx.setting('BEAD_ETOP') ? withTopRow(again, beads) : again;
 }
 
@@ -42,17 +62,7 @@ function isSuspect({ setting, run }: EngineContext, found: Located): boolean {
   if (!isLattice(found)) return true;
   const { X = 9, Y = 9 } = run.gridArb;
   const isHealthy = setting('BEAD_HEALTH_SKIP') && Math.min(X, Y) >= setting('BEAD_HEALTH_MIN');
-  const longer = Math.max(found.pitchX, found.pitchY);
-  const isOblong = longer > OBLONG * Math.min(found.pitchX, found.pitchY);
-  return !isHealthy && (isOblong || longer >= setting('BEAD_SUSPECT_PITCH'));
-}
-
-function isCredible(beads: BeadLattice, found: Located): boolean {
-  if (beads.conf < SURE || Math.min(beads.pitchX, beads.pitchY) <= MIN_PITCH) return false;
-  if (!isLattice(found)) return true;
-  const isSame = (axis: 'pitchX' | 'pitchY') => Math.abs(found[axis] / beads[axis] - 1) < SAME_PITCH;
-  const wrong = AXES.filter((axis) => !isSame(axis));
-  return wrong.length > 0 && wrong.every((axis) => isMultiple(found[axis], beads[axis]));
+  return !isHealthy && Math.max(found.pitchX, found.pitchY) >= setting('BEAD_SUSPECT_PITCH');
 }
 
 /** Whether a pitch is a larger one's half, third or another simple part: lines were missed, or found in codes. */
