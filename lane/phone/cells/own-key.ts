@@ -8,9 +8,9 @@ import { bodyColours } from './body-colours.ts';
 import { cellAt } from './print.ts';
 import { readCells } from './read.ts';
 
-const SURE = 0.9;
+const SURE = 0.6;
 /** A wrong lattice cuts through the codes, and few of them can be read. */
-const LEGIBLE = 0.8;
+const LEGIBLE = 0.6;
 
 /** The beads whose codes are surely read in the lattice found, with their cells; null where few cells are legible. */
 export async function beadsInCells(ctx: EngineContext, run: PhoneRun): Promise<Buckets | null> {
@@ -27,12 +27,11 @@ export async function beadsInCells(ctx: EngineContext, run: PhoneRun): Promise<B
   return bucketsOf(codes, colours);
 }
 
-/** Beads of one colour have one code; if a few of many have another one, that was misread. */
+/** Beads of one colour have one code: the one that most of them were read as. */
 const ALIKE = 12;
-const FEW = 0.34;
 
 const isMisread = (bucket: Bucket, all: Buckets): boolean => {
-  const isLarger = (other: Bucket) => other !== bucket && bucket.cells.length < FEW * other.cells.length;
+  const isLarger = (other: Bucket) => other !== bucket && bucket.cells.length < other.cells.length;
   return nearestBucket(all, bucket.colour, isLarger).apart < ALIKE;
 };
 

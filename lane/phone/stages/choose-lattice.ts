@@ -11,7 +11,7 @@ import type { PhoneRun } from '../state.ts';
  * agrees; else others are tried as well.
  */
 export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<void> {
-  const { loc, rulers, title } = run;
+  const { loc, rulers } = run;
   const given = givenLattice(run);
   if (given) {
     run.choice = chosen(given, '端侧几何', -1);
@@ -23,9 +23,8 @@ export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<
     run.choice = chosen(rulers, '标尺PP', 1);
     return;
   }
-  const isTitled = (title?.cols ?? loc.cols) === loc.cols && (title?.rows ?? loc.rows) === loc.rows;
   const { share } = await scoreEdges(ctx, run, loc, { cells: 32, seed: 777 });
-  if (isTitled && share >= ctx.setting('VOZAZO_RING_MIN')) {
+  if (share >= neededFor(run)) {
     run.choice = chosen(loc, 'locate', share);
     const { rows, cols } = loc;
     run.selector = [{ tag: 'locate', rows, cols, ring: share, dCells: rows * cols - run.key.sum }];
@@ -37,4 +36,14 @@ export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<
   if (sum > 0) found.list.sort((a, b) => off(a) - off(b));
   await addFromRulers(ctx, run, found);
   run.choice = await contest(ctx, run, found.list);
+}
+
+/** A ruler taken for cells makes a fifth of the outermost ones illegible; small print now and then a single one. */
+const FOUND = 0.9;
+const NAMED = 0.8;
+
+/** The share of legible edge cells with which the lattice found holds. Against the title it never does by itself. */
+function neededFor({ loc, title }: PhoneRun): number {
+  if (!title?.cols || !title.rows) return FOUND;
+  return title.cols === loc.cols && title.rows === loc.rows ? NAMED : Number.POSITIVE_INFINITY;
 }
