@@ -56,3 +56,12 @@ test('a code on paper belongs to a legend when it stands in its row and in the g
   const entries = composeEntries([...codes, pale, paperSize], blocks, counts);
   expect(entries.map(({ code }) => code)).toEqual(['A1', 'B2', 'C3', 'H1']);
 });
+
+test('the parts of a colour that has several entries add up, unless one of them says it all', () => {
+  const found = (quantities: number[]) => {
+    const entries = quantities.map((quantity, i) => line(`B2 (${quantity})`, i * 80 + 17, 8, blocks[i]));
+    return composeEntries(entries, blocks, counts).map(({ code, quantity }) => [code, quantity]);
+  };
+  expect(found([2, 3])).toEqual([['B2', 5]]);
+  expect(found([6, 3])).toEqual([['B2', 6]]);
+});

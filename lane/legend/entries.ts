@@ -248,19 +248,24 @@ function assignQuantities(entries: readonly Draft[], quantities: readonly Wordin
   }
 }
 
-/** Of two entries under one code the surer one stays, or the one that the grid bears out. */
+/** Of several entries under one code the one stays that the grid bears out, or the surest. */
 function oncePerCode(entries: readonly Draft[], counts: ReadonlyMap<string, number>): Draft[] {
-  const byCode = new Map<string, Draft>();
-  for (const entry of entries) {
-    const other = byCode.get(entry.code);
-    const isBorneOut = entry.quantity !== null && entry.quantity === counts.get(entry.code);
-    if (
-      !other ||
-      isBorneOut ||
-      (entry.codeSure > other.codeSure && other.quantity !== counts.get(entry.code))
-    ) {
-      byCode.set(entry.code, entry);
-    }
-  }
-  return [...byCode.values()];
+  const codes = new Set(entries.map(({ code }) => code));
+  return [...codes].map((code) => {
+    const own = entries.filter((entry) => entry.code === code);
+    const count = counts.get(code);
+    const borneOut = own.find(({ quantity }) => quantity !== null && quantity === count);
+    if (borneOut) return borneOut;
+    const surest = own.reduce((best, next) => (next.codeSure > best.codeSure ? next : best));
+    return count !== undefined && own.length > 1 ? (addedUp(own, surest, count) ?? surest) : surest;
+  });
+}
+
+/** Some legends part a colour's beads among several entries; their sum is then nearer to the grid's count than each. */
+function addedUp(own: readonly Draft[], surest: Draft, count: number): Draft | null {
+  const quantities = own.flatMap(({ quantity }) => quantity ?? []);
+  const quantity = quantities.reduce((sum, one) => sum + one, 0);
+  const isNearest = quantities.every((one) => Math.abs(quantity - count) < Math.abs(one - count));
+  if (quantities.length < own.length || !isNearest) return null;
+  return { ...surest, quantity, quantitySure: Math.min(...own.map(({ quantitySure }) => quantitySure)) };
 }

@@ -3,6 +3,7 @@ import { css, grey, WHITE } from '../colours.ts';
 import { cssFont } from '../fonts.ts';
 import { inkOn, type Look, printedAs } from '../look.ts';
 import type { Random } from '../random.ts';
+import type { LegendEntry } from '../truth.ts';
 import { type CountedBead, glyphPlaces, inRows, type Layout } from './layout.ts';
 
 /** A chip's sizes in pixels, and what stands where. */
@@ -61,8 +62,32 @@ function drawChip(ctx: SKRSContext2D, look: Look, style: Style, bead: CountedBea
 const onlyCode = (code: string) => code;
 const withBrackets = (code: string, quantity: string) => `${code}(${quantity})`;
 
-/** Legends printed as rows of colour chips. */
-export const CHIPS = {
+/** Some colours have several chips, each with a part of their beads. */
+const shared =
+  (layout: Layout): Layout =>
+  (random, ctx, look, beads, room) => {
+    const parts = beads.flatMap((bead) => {
+      if (bead.count < 10 || random.chance(0.6)) return [bead];
+      const first = random.whole(1, bead.count - 1);
+      return [
+        { ...bead, count: first },
+        { ...bead, count: bead.count - first },
+      ];
+    });
+    const plan = layout(random, ctx, look, parts, room);
+    return { ...plan, draw: (target, x, y) => addUp(plan.draw(target, x, y)) };
+  };
+
+function addUp(chips: readonly LegendEntry[]): LegendEntry[] {
+  const entries = new Map<string, LegendEntry>();
+  for (const chip of chips) {
+    const known = entries.get(chip.code);
+    entries.set(chip.code, known ? { ...known, count: known.count + chip.count } : chip);
+  }
+  return [...entries.values()];
+}
+
+const SINGLE = {
   /** Pills with code and quantity, "A5(36)". */
   'chip-capsules': layoutOf((random, { pitch }, width, text) => {
     const h = Math.round(Math.max(0.7 * pitch, text * random.between(1.5, 2)));
@@ -124,3 +149,6 @@ export const CHIPS = {
     };
   }),
 } satisfies Record<string, Layout>;
+
+/** Legends printed as rows of colour chips. */
+export const CHIPS = { ...SINGLE, 'chip-shared': shared(SINGLE['chip-band']) };
