@@ -257,12 +257,13 @@ function oncePerCode(entries: readonly Draft[], counts: ReadonlyMap<string, numb
     const borneOut = own.find(({ quantity }) => quantity !== null && quantity === count);
     if (borneOut) return borneOut;
     const surest = own.reduce((best, next) => (next.codeSure > best.codeSure ? next : best));
-    return count !== undefined && own.length > 1 ? (addedUp(own, surest, count) ?? surest) : surest;
+    // One entry of several may say a part only.
+    return own.length > 1 ? (addedUp(own, surest, count) ?? { ...surest, quantitySure: 0 }) : surest;
   });
 }
 
 /** Some legends part a colour's beads among several entries; their sum is then nearer to the grid's count than each. */
-function addedUp(own: readonly Draft[], surest: Draft, count: number): Draft | null {
+function addedUp(own: readonly Draft[], surest: Draft, count = 0): Draft | null {
   const quantities = own.flatMap(({ quantity }) => quantity ?? []);
   const quantity = quantities.reduce((sum, one) => sum + one, 0);
   const isNearest = quantities.every((one) => Math.abs(quantity - count) < Math.abs(one - count));

@@ -1,4 +1,4 @@
-import { countCells, quantitiesOf } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/correct/declared.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { mardStripQtyRead } from '../../legend/chips/bottom-strip.ts';
 import { cellsOfChip } from '../../legend/chips/rescue.ts';
@@ -28,7 +28,6 @@ async function readStrip(ctx: EngineContext, run: RecognitionRun): Promise<void>
   if (!found) return;
   const { declared, printed } = found;
   legend.printed = printed;
-  if (ctx.setting('LEG_GRID_ENS')) legend.read = quantitiesOf(declared);
   for (const code of Object.keys(declared)) if (!printed.has(code)) legend.unverified.add(code);
   for (const chip of ctx.setting('BSTRIP_RESCUE') ? refused : []) {
     const cells = chip.code in declared ? [] : cellsOfChip(ctx, chip, grid.codes, grid.colours);
