@@ -5,26 +5,43 @@ import type { ReadChart } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import { judge } from './verdict.ts';
 
-type Kind = 'read' | 'guessed' | 'no bead’s code' | 'missed' | 'taken for empty' | 'crossed out' | 'paper';
+type Kind =
+  | 'read'
+  | 'beyond the photo'
+  | 'guessed'
+  | 'no bead’s code'
+  | 'missed'
+  | 'taken for empty'
+  | 'crossed out'
+  | 'paper';
 
 /** A chart of one row of cells, as many of each kind as said. */
 function verdict(counts: Partial<Record<Kind, number>>) {
   const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
   const logitStore = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) {
-    const margin = kind === 'read' || kind === 'no bead’s code' ? 5 : 0.2;
+    const margin = kind === 'guessed' ? 0.2 : 5;
     logitStore.L[i * 16] = margin;
     logitStore.N[i * 100] = margin;
     logitStore.B[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
   }
-  const codes: Partial<Record<Kind, string>> = { read: 'A1', guessed: 'A1', 'no bead’s code': 'Q9' };
+  const codes: Partial<Record<Kind, string>> = {
+    read: 'A1',
+    guessed: 'A1',
+    'beyond the photo': 'A1',
+    'no bead’s code': 'Q9',
+  };
   const grid = kinds.map((kind) => codes[kind] ?? null);
   const cells = kinds.map((kind, i) => {
     if (kind === 'paper') return emptyCell();
     return inkedCell(i, kind === 'crossed out' ? [250, 250, 250] : [200, 60, 60]);
   });
   const answer = { ok: true, cols: kinds.length, rows: 1, grid } as ReadChart;
-  return judge({ answer, run: { grid: { cells, logits: logitStore } } as unknown as RecognitionRun });
+  const loc = { originX: 0, originY: 0, pitchX: 1, pitchY: 1, cols: kinds.length, rows: 1 };
+  const beyond = kinds.indexOf('beyond the photo');
+  const taken = beyond < 0 ? null : { w: beyond, h: 1, at: (x: number, y: number) => [x, y] };
+  const run = { grid: { cells, loc, logits: logitStore }, picture: { taken } } as unknown as RecognitionRun;
+  return judge({ answer, run });
 }
 
 test.each<[Partial<Record<Kind, number>>, object]>([
@@ -57,6 +74,10 @@ test.each<[Partial<Record<Kind, number>>, object]>([
     { ok: false, reason: '没有找到印有色号的格子' },
   ],
   [{ paper: 99, read: 1 }, { readFailed: false }],
+  [
+    { read: 90, 'beyond the photo': 10 },
+    { unreadN: 10, readFailed: true },
+  ],
   [
     { paper: 10, read: 40, 'no bead’s code': 50 },
     { ok: false, reason: '没有找到印有色号的格子' },

@@ -53,7 +53,7 @@ export const stamped = (legend: LegendOnlyResult): Answer => ({ ...legend, ver: 
 export function judge({ answer, run }: { answer: RecognitionResult; run: RecognitionRun }): Answer {
   // A list of colours has no grid that could be read badly.
   if (!answer.ok || answer.route === 'strip') return { ...answer, ver: VERSION };
-  const grid = answer.grid.map((code, i) => (code && isGuess(run, i) ? null : code));
+  const grid = answer.grid.map((code, i) => (isGuess(run, i) || isCutOff(run, i) ? null : code));
   const unread = unreadCells(run, grid);
   const codes = grid.filter((code) => code !== null);
   const read = codes.length;
@@ -75,7 +75,16 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
 const isGuess = ({ grid: { logits } }: RecognitionRun, cell: number): boolean =>
   logits !== null && readMargin(logits.L, logits.N, cell) < MIN_MARGIN;
 
-function unreadCells({ grid: { cells, logits } }: RecognitionRun, grid: CellCodes): number[] {
+/** Whether a cell of a photographed chart lies beyond the photo's edge: nobody can know what is in it. */
+function isCutOff({ grid: { loc }, picture: { taken } }: RecognitionRun, cell: number): boolean {
+  if (!taken) return false;
+  const [column, row] = [cell % loc.cols, Math.floor(cell / loc.cols)];
+  const [x, y] = taken.at(loc.originX + (column + 0.5) * loc.pitchX, loc.originY + (row + 0.5) * loc.pitchY);
+  return x < 0 || y < 0 || x > taken.w || y > taken.h;
+}
+
+function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
+  const { cells, logits } = run.grid;
   const empty = [...grid.keys()]
     .filter((i) => !grid[i])
     .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logits?.B[i] ?? 0 }));
@@ -83,6 +92,6 @@ function unreadCells({ grid: { cells, logits } }: RecognitionRun, grid: CellCode
   const isSurelyEmpty = ({ colour, blank }: (typeof empty)[number]): boolean =>
     blank >= SURELY_EMPTY && colourDistance(colour, ground) < OTHER_COLOUR;
   return empty
-    .filter((cell) => !isSurelyEmpty(cell) && !isBlank(cells[cell.i], cell.colour))
+    .filter((cell) => isCutOff(run, cell.i) || (!isSurelyEmpty(cell) && !isBlank(cells[cell.i], cell.colour)))
     .map(({ i }) => i);
 }

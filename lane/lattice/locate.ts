@@ -15,6 +15,7 @@ import { refitToLines } from './line-refit.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
 import { findMaskBox } from './mask-box.ts';
 import { keepCodes } from './printed-codes.ts';
+import { growOverEmptyCells } from './running-lines.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
 
 /** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
@@ -86,6 +87,8 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const lined = findLinedBox(image, lattice, box);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   if (lined && sessions.cell) box = await keepCodes(sessions.cell, image, lattice, box, lined);
+  box = growOverEmptyCells(image, lattice, box);
+  trace(ctx, 'EMPTY', () => JSON.stringify(box));
   const { X = 9, Y = 9 } = ctx.run.gridArb;
   const isWhole = SIDES.every(({ axis, end }) => box[axis][end] === maskBox[axis][end]);
   ctx.run.sureOfSize = judged.isClear && isWhole && Math.min(X, Y) >= SURE_PITCH;

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import type { Rgb } from '../colour/lab.ts';
+import type { Box } from './axis.ts';
+import { growOverEmptyCells } from './running-lines.ts';
+import { paint } from './testing.ts';
+
+const CELL = 20;
+const GRID: Box = { X: [2, 21], Y: [2, 17] };
+const grey = (light: number): Rgb => [light, light, light];
+
+/** An empty grid on a page of 24 × 20 cells that a screen's pixels beat across, under a ruler with lines of its own. */
+const page = paint(24 * CELL, 20 * CELL, (x, y) => {
+  const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
+  const paper = 200 + 5 * Math.sin(x / 2.7 + y / 9) + 5 * Math.sin(x / 11 - y / 3.1);
+  const isRuler = row === 1 && column >= 2 && column < 22;
+  if (isRuler && column % 5 === 1 && x % CELL > 6 && x % CELL < 14) return grey(paper - 60);
+  const isInside = column >= 2 && column < 22 && row >= 2 && row < 18;
+  return grey((isInside || isRuler) && (x % CELL === 0 || y % CELL === 0) ? paper - 12 : paper);
+});
+
+test('a grid goes on over empty cells as far as its faint lines do, but not over a ruler', () => {
+  const cells = (count: number) => ({ pitch: CELL, origin: 0, count });
+  const found: Box = { X: [8, 15], Y: [7, 13] };
+  expect(growOverEmptyCells(page, { X: cells(24), Y: cells(20) }, found)).toEqual(GRID);
+});
