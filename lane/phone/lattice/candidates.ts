@@ -51,6 +51,13 @@ export function deduced({ loc, key, title }: Pick<PhoneRun, 'loc' | 'key' | 'tit
   const { rows, cols, pitchX, pitchY } = loc;
   const pitches = { pitchX, pitchY };
   found.add({ tag: 'locate', rows, cols, ...pitches });
+  // Before others with the same counts: what the title names goes first.
+  if (title?.cols && title.rows) {
+    const scale = isHalfPitch(loc, title) ? 2 : 1;
+    const counts = { rows: title.rows, cols: title.cols };
+    const titled = { pitchX: pitchX * scale, pitchY: pitchY * scale, mayShift: scale === 2 };
+    found.add({ tag: '标题', ...counts, ...titled });
+  }
   const forTotal = fitting(loc, key.sum);
   const [squarest] = [...forTotal].sort((a, b) => Math.abs(a.rows - a.cols) - Math.abs(b.rows - b.cols));
   for (const counts of forTotal.slice(0, 3)) {
@@ -67,12 +74,6 @@ export function deduced({ loc, key, title }: Pick<PhoneRun, 'loc' | 'key' | 'tit
   }
   const repaired = key.sum > 0 && cellsOf(loc) > 1.5 * key.sum ? atDoublePitch(loc) : null;
   if (repaired) found.add({ ...repaired, mayShift: true });
-  if (title?.cols && title.rows) {
-    const scale = isHalfPitch(loc, title) ? 2 : 1;
-    const counts = { rows: title.rows, cols: title.cols };
-    const titled = { pitchX: pitchX * scale, pitchY: pitchY * scale, mayShift: scale === 2 };
-    found.add({ tag: '标题', ...counts, ...titled });
-  }
   return found;
 }
 

@@ -11,6 +11,7 @@ import {
 } from '../../rulers/numeric-header.ts';
 import { compactPpReader, makePpCropReader, ppCropKey } from '../../text/crop-readers.ts';
 import { type NativeReader, ppRecVariants } from '../../text/read.ts';
+import type { PhoneSessions } from '../options.ts';
 import { logLine, mark } from '../progress.ts';
 import type { LatticeChoice, LinesReport, PhoneRun } from '../state.ts';
 
@@ -21,15 +22,26 @@ export async function refineLattice(ctx: EngineContext, run: PhoneRun): Promise<
   const { choice, linesReport, cellReads } = run;
   mark(ctx, run, 'refine');
   if (choice && linesReport) snapToLines(choice, linesReport);
-  if (choice && ctx.setting('HEADER_PROBE') && run.sessions.ppRec) {
+  const reader = choice && ctx.setting('HEADER_PROBE') ? await numberReader(ctx, run.sessions) : null;
+  if (choice && reader) {
     choice.tag += '|HP';
     try {
-      choice.tag += `|HP${await takeOffHeaders(ctx, run, choice, run.sessions.ppRec)}`;
+      choice.tag += `|HP${await takeOffHeaders(ctx, run, choice, reader)}`;
     } catch (error) {
       logLine(ctx, `header: ${error}`);
     }
   }
   mark(ctx, run, `cellCache hit=${cellReads.hit} miss=${cellReads.miss}`);
+}
+
+/** In a phone's page one that runs on the processor: quicker ones misread numbers on coloured bands. */
+async function numberReader(ctx: EngineContext, sessions: PhoneSessions): Promise<ModelSession | null> {
+  const { ppRec, ppRecPath } = sessions;
+  if (sessions.ppRecCpu === null && ppRecPath) {
+    const opened = ctx.host.openModel(ppRecPath, { executionProviders: ['wasm'] });
+    sessions.ppRecCpu = await opened.catch((): 'fail' => 'fail');
+  }
+  return sessions.ppRecCpu && sessions.ppRecCpu !== 'fail' ? sessions.ppRecCpu : ppRec;
 }
 
 function snapToLines(choice: LatticeChoice, { sX, sY, phaseX, phaseY }: LinesReport): void {
