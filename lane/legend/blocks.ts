@@ -18,6 +18,10 @@ const SOLID = 0.6;
 const SMALLEST = 9;
 const LARGEST = 260;
 
+/** Only bars of like colours, joined, are wider than half a page. */
+const isLegendSized = ({ w, h }: { w: number; h: number }, pageWidth: number): boolean =>
+  Math.min(w, h) >= SMALLEST && h <= LARGEST && (w <= pageWidth / 2 || h <= 0.08 * pageWidth);
+
 /** The plain coloured fields of a legend, on white paper and outside the grid. */
 export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
   const { rgb, w, h } = image;
@@ -47,7 +51,7 @@ export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
   const fields = inkComponents(plain, w, h).flatMap(({ pts, ...box }) => {
     const size = boxSize(box);
     if (touches(box, grid)) return [];
-    if (Math.min(size.w, size.h) < SMALLEST || size.h > LARGEST || size.w > w / 2) return [];
+    if (!isLegendSized(size, w)) return [];
     const area = size.w * size.h;
     const share = pts.length / area;
     if (share < 0.3) return [];
@@ -85,7 +89,7 @@ function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[
   };
   const found = others.flatMap(({ pts, solid, ...box }): Block[] => {
     const size = boxSize(box);
-    if (Math.min(size.w, size.h) < SMALLEST || size.h > LARGEST || size.w > w / 2) return [];
+    if (!isLegendSized(size, w)) return [];
     const { colour, area } = blockAt(box, pts);
     return area ? [{ ...area, colour }] : [];
   });
