@@ -9,6 +9,7 @@ import { IMAGE_SWITCHES } from './image/switches.ts';
 import { LATTICE_SWITCHES } from './lattice/switches.ts';
 import { CHIPS_SWITCHES } from './legend/chips/switches.ts';
 import { LEGEND_SWITCHES } from './legend/switches.ts';
+import { TEXT_REVIEW_SWITCHES } from './phone/review/switches.ts';
 import { PHONE_SWITCHES } from './phone/switches.ts';
 import { RULERS_SWITCHES } from './rulers/switches.ts';
 import { TEXT_SWITCHES } from './text/switches.ts';
@@ -28,6 +29,7 @@ export const SWITCHES = {
   ...TEXT_SWITCHES,
   ...COLOUR_SWITCHES,
   ...PHONE_SWITCHES,
+  ...TEXT_REVIEW_SWITCHES,
 } satisfies Record<string, Form<unknown>>;
 
 export type SwitchName = keyof typeof SWITCHES;

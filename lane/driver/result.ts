@@ -21,6 +21,7 @@ const CORRECTIONS = {
   phantom: 'phantom',
   xcv: 'carb',
   colorArb: 'arbitration',
+  legendQtyPp: 'text-review',
 };
 
 type Corrections = Partial<Record<keyof typeof CORRECTIONS, object>>;

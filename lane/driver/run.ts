@@ -51,6 +51,7 @@ import { readAgain } from './stages/read-again.ts';
 import { decideRoute } from './stages/route.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 import { stripEmbed } from './stages/strip-embed.ts';
+import { rereadAsText, reviewKey } from './stages/text-review.ts';
 import type { RunPicture } from './state.ts';
 import { readFast } from './thin-route.ts';
 
@@ -106,6 +107,8 @@ export const CORRECTIONS: Stages = {
   abandoned,
   'watermark-pocket': watermarkPocket,
   printed: settlePrinted,
+  'text-review': reviewKey,
+  'text-reread': rereadAsText,
 };
 
 /**
