@@ -11,7 +11,6 @@ import torch
 from bead_centre import BeadCentre
 from boundary import Boundary
 from cell import Block, Cell, FineCell, Legend, Print
-from chip import Chip
 from digit import Digit
 from grid import Grid, SecondGrid
 from line import Line
@@ -23,7 +22,6 @@ FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
     'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
     'line': Line, 'strips': Strips, 'text': Text, 'bead-centre': BeadCentre, 'print': Print,
-    'chip': Chip,
 }
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)

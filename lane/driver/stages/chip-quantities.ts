@@ -4,6 +4,7 @@ import type { EngineContext } from '../../core/context.ts';
 import { openModelFile } from '../../core/model-sessions.ts';
 import type { ModelSession, ModelSessions } from '../../core/sessions.ts';
 import { chipStripQtyRead } from '../../legend/chips/capsules.ts';
+import { readChipLines } from '../../legend/chips/chip-lines.ts';
 import type { ChipQuantity, CodeBox } from '../../legend/chips/quantity.ts';
 import { settleQuantities } from '../../legend/chips/settle-quantities.ts';
 import { qtyLocateUniversal } from '../../legend/chips/text-below.ts';
@@ -34,12 +35,14 @@ export async function readChipQuantities(ctx: EngineContext, run: RecognitionRun
 
 async function readAll(ctx: EngineContext, run: RecognitionRun): Promise<ChipQuantity[]> {
   const { grid, picture, sessions } = run;
-  const { chipDigit, appQtyApp, cellLegendNew, cellQty64, chipDigit221, chipDigitText } = sessions;
+  const { chipDigit, appQtyApp, cellLegendNew, cellQty64, chipDigit221, chipDigitText, legendLine } =
+    sessions;
   if (!grid.chips || !(chipDigit ?? appQtyApp ?? cellLegendNew ?? cellQty64)) return [];
   const path = ctx.setting('CHIP_QTY_MODEL_FILE');
   const chosen = path ? await openModelFile(ctx, path) : null;
   const digit = chosen ?? modelFor(ctx.setting('CHIP_QTY_MODEL'), sessions);
   const readings = await chipStripQtyRead(ctx, picture, grid.chips, { digit, whole: cellQty64 });
+  if (legendLine) readings.unshift(...(await readChipLines(ctx, legendLine, picture, grid.chips)));
   const band = chosen ?? chipDigit221 ?? digit;
   if (!ctx.setting('LEG_STRIP221') || !band) return readings;
   const models = { band, line: chipDigitText };

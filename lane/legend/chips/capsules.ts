@@ -17,15 +17,20 @@ export interface CapsuleModels {
   whole: ModelSession | null;
 }
 
-interface Capsule {
+export interface Capsule {
   code: string;
   body: Rgb;
   box: PixelBox;
 }
 
+/** The chips of a strip by their colour's code: small print is less legible. */
+export const capsulesOf = (ctx: EngineContext, image: PixelImage, { rows }: ChipStrip): Capsule[] =>
+  rows.flatMap((row) =>
+    withEnds(ctx, image, row).flatMap(([x0, x1]) => nameCapsule(image, { x0, x1, y0: row.by0, y1: row.by1 })),
+  );
+
 /**
- * Reads the quantities printed in brackets on chips, behind the code. A chip is named by its colour: small print is less
- * legible. Chips so low that digits can't be told apart are read whole.
+ * Reads the quantities printed in brackets on chips, behind the code. Chips so low that digits can't be told apart are read whole.
  */
 export async function chipStripQtyRead(
   ctx: EngineContext,
@@ -33,9 +38,7 @@ export async function chipStripQtyRead(
   strip: ChipStrip,
   { digit, whole }: CapsuleModels,
 ): Promise<ChipQuantity[]> {
-  const capsules = strip.rows.flatMap((row) =>
-    withEnds(ctx, image, row).flatMap(([x0, x1]) => nameCapsule(image, { x0, x1, y0: row.by0, y1: row.by1 })),
-  );
+  const capsules = capsulesOf(ctx, image, strip);
   const isLow = ({ box }: Capsule) => whole !== null && boxSize(box).h <= ctx.setting('CHIP_QTY64_MAXH');
   const low = capsules.filter(isLow);
   const readWhole = whole ? await readWholeChips(whole, image, low) : [];
