@@ -12,18 +12,10 @@ import { passAround, photographed } from './wear.ts';
 /** The engine works on pictures up to this size. */
 const LONG_EDGE = 3000;
 
-/** How often a chart comes as a picture of its own, or with what around it. */
-const SURROUNDINGS = { none: 70, app: 20, table: 7, monitor: 3 };
-
 /** Whatever a user may send: any look, any way it went, as large as the engine's own pictures. */
-export function drawAnyChart(
-  random: Random,
-  faces: readonly Face[],
-  wish: Partial<Look> = {},
-  shares = SURROUNDINGS,
-): Chart {
+export function drawAnyChart(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
   const page = drawPage(random, chooseLook(random, faces, wish));
-  const surroundings = random.weighted(shares);
+  const surroundings = random.weighted({ none: 70, app: 20, table: 7, monitor: 3 });
   if (surroundings === 'app') return passAround(random, onScreen(random, faces, page), 1);
   // The engine has set such photographs upright before it looks for lines.
   const upright = { turn: random.normal(0.001), tilt: 0, towards: 0, share: random.between(0.5, 0.92) };

@@ -15,9 +15,6 @@ const SENT = [0, 1, 2, 3, 4, 5, 6, 10];
 /** A lattice further off than this, in cells, teaches nothing about edges. */
 const DRIFT_MAX = 0.3;
 
-/** Where a grid ends is told least easily among a table's edges and a screen's own pixels. */
-const PHOTOGRAPHED = { none: 45, app: 15, table: 22, monitor: 18 };
-
 const ctx = createContext({ ...nodeHost, log: () => {} });
 const open = (name: string) =>
   nodeHost.openModel(`${nodeHost.files?.folder}/${name}`, { intraOpNumThreads: 1 });
@@ -72,6 +69,6 @@ await stream(async (random, faces) => {
   const rows = Math.round(random.size(7, largest));
   const pitch = Math.round(random.size(12, 40));
   const unlined = random.chance(0.15) ? { lines: null, border: 0 } : {};
-  const found = await record(drawAnyChart(random, faces, { cols, rows, pitch, ...unlined }, PHOTOGRAPHED));
+  const found = await record(drawAnyChart(random, faces, { cols, rows, pitch, ...unlined }));
   return found ? [found] : [];
 });
