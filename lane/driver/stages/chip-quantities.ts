@@ -18,6 +18,7 @@ export async function readChipQuantities(ctx: EngineContext, run: RecognitionRun
   const { declared, source, printed } = legend;
   const isRead = typeof source === 'object' && source?.route === 'bottom-strip';
   if (!ctx.setting('CHIP_QTY') || !grid.chips || !declared || isRead) return;
+  if (Object.keys(declared).every((key) => printed.has(codeKey(key)))) return;
   const counts = countCells(grid.codes);
   const readings = await readAll(ctx, run).catch(() => []);
   const read = new Set(legend.read?.keys() ?? Object.keys(declared).map(codeKey));

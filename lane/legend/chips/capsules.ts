@@ -30,7 +30,8 @@ export const capsulesOf = (ctx: EngineContext, image: PixelImage, { rows }: Chip
   );
 
 /**
- * Reads the quantities printed in brackets on chips, behind the code. Chips so low that digits can't be told apart are read whole.
+ * Reads the quantities printed in brackets on chips, behind the code. Chips so low that digits can't be told apart are
+ * read whole.
  */
 export async function chipStripQtyRead(
   ctx: EngineContext,
