@@ -1,7 +1,7 @@
 import { normCode } from '../../colour/codes.ts';
 import { colourDistance, type Lab, type Rgb, rgbToLab } from '../../colour/lab.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
 import type { PixelImage } from '../../image/types.ts';
+import { inPicture } from '../legend/audit-window.ts';
 import { swatchAbove, swatchAround } from '../legend/swatches.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import type { Key } from '../state.ts';
@@ -41,14 +41,6 @@ function colourInLegend(image: PixelImage, legend: LegendAudit | null, code: str
   const box = pair.cbox ?? pair.box;
   const measured = pair.swM ?? pair.sw ?? pair.swA;
   if (measured || !box || !legend?.corner) return measured ?? null;
-  const inPicture = moved(box, legend.corner);
-  return swatchAround(image, inPicture) ?? swatchAbove(image, inPicture);
+  const place = inPicture(legend.corner, box);
+  return swatchAround(image, place) ?? swatchAbove(image, place);
 }
-
-/** A box of a part of the picture, in the picture's own pixels. */
-const moved = ({ x0, x1, y0, y1 }: PixelBox, { x, y }: { x: number; y: number }): PixelBox => ({
-  x0: x0 + x,
-  x1: x1 + x,
-  y0: y0 + y,
-  y1: y1 + y,
-});

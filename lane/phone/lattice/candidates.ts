@@ -1,5 +1,5 @@
 import type { GridGeometry } from '../../image/types.ts';
-import { isHalfPitch } from '../stages/title.ts';
+import type { TitleSpec } from '../../text/title.ts';
 import type { PhoneRun } from '../state.ts';
 
 /** A guess at the chart's lattice. */
@@ -44,6 +44,10 @@ export class Candidates {
     this.list.push({ mayShift: false, ...candidate, rows, cols });
   }
 }
+
+/** A lattice found at half its pitch has about twice the declared counts. */
+export const isHalfPitch = (loc: GridGeometry, { cols, rows }: TitleSpec): boolean =>
+  cols !== null && rows !== null && Math.min(loc.cols / cols, loc.rows / rows) > 1.5;
 
 /** What follows from the lattice found, the key's quantities and the title, without another look at the picture. */
 export function deduced({ loc, key, title }: Pick<PhoneRun, 'loc' | 'key' | 'title'>): Candidates {

@@ -2,13 +2,13 @@ import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession, ModelSessions, OcrRead } from '../../core/sessions.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { makeLegendPpReader } from '../../text/crop-readers.ts';
 import { type PairingOptions, type Pairs, ppPairTokens } from '../../text/pair.ts';
-import { type NativeReader, ppRecVariants, ppVocab, type ReadJob } from '../../text/read.ts';
+import { type NativeReader, ppVocab } from '../../text/read.ts';
 import { beadCode, keyCode } from '../codes.ts';
 import type { PhoneReaders } from '../options.ts';
 import type { BoxReader, LegendRows } from '../state.ts';
-import { hasSmallText, readTexts, type WindowTexts } from './audit-texts.ts';
+import { coversTexts, readChips } from './audit-chips.ts';
+import { readTexts, type WindowTexts } from './audit-texts.ts';
 import {
   type AuditWindow,
   cutWindow,
@@ -17,7 +17,6 @@ import {
   lastRowOf,
   type WindowFrame,
 } from './audit-window.ts';
-import { chipGridRead, confirmedChipWithMissingDigit } from './chip-grid.ts';
 import { onSwatches, type SeenCode } from './swatch-guard.ts';
 import { swatchAbove, swatchAround, swatchLeft, swatchUnder } from './swatches.ts';
 import type {
@@ -231,78 +230,4 @@ function measureColours(image: PixelImage, pair: AuditPair): void {
   pair.sw = swatchAround(image, box);
   pair.swA = swatchAbove(image, box);
   pair.swM = swatchUnder(image, box) ?? swatchLeft(image, box);
-}
-
-/** What a phone takes in one message. */
-const CHIPS_AT_ONCE = 32;
-
-function readChips(run: AuditRun, window: AuditWindow, profile: AuditAttempt) {
-  const { ctx, sessions, vocab, options, loc } = run;
-  const { ppRec } = sessions;
-  const { image, isPadded } = window;
-  const stats = options?.recStats;
-  const read = stats
-    ? makeLegendPpReader(
-        ctx,
-        ppRec,
-        vocab,
-        image.rgb,
-        image.w,
-        stats,
-        isPadded ? undefined : run.chipReads,
-        nativeChips(run, window),
-      )
-    : (boxes: readonly PixelBox[], scales: Parameters<typeof ppRecVariants>[5]) =>
-        ppRecVariants(ppRec, vocab, image.rgb, image.w, boxes, scales);
-  const most = Math.round(1.2 * loc.cols * loc.rows);
-  return chipGridRead(image, { X: loc.pitchX, Y: loc.pitchY }, most, read, {
-    isBatched: Boolean(stats),
-    profile,
-  });
-}
-
-/** The phone's own reader for the crops of chips, where it can cut them from the working picture. */
-function nativeChips({ options, sessions }: AuditRun, window: AuditWindow) {
-  const { readChipCrops: read, recStats } = options ?? {};
-  const { handle } = sessions.ppRec;
-  if (!read || !recStats || !handle || window.isPadded) return undefined;
-  return async (jobs: readonly ReadJob[]): Promise<OcrRead[]> => {
-    const reads: OcrRead[] = [];
-    for (let start = 0; start < jobs.length; start += CHIPS_AT_ONCE) {
-      const group = jobs.slice(start, start + CHIPS_AT_ONCE);
-      const boxes = group.map(({ box }) => inPicture(window, box));
-      const scales = group.map(({ scale }) => (scale === true ? 2 : Number(scale)));
-      const part = await read(boxes, handle, false, boxes.length, undefined, scales);
-      if (part.length !== group.length) throw new Error('Native chip OCR result count mismatch');
-      reads.push(...part);
-    }
-    recStats.nativeChipCrops += jobs.length;
-    return reads;
-  };
-}
-
-/** Whether what was read chip by chip leaves out next to nothing of what was found as text. */
-function coversTexts(
-  run: AuditRun,
-  { bySystem }: WindowTexts,
-  pairs: Record<string, AuditPair>,
-  chips: Record<string, AuditPair>,
-  profile: AuditAttempt,
-): boolean {
-  const found = Object.entries(pairs);
-  if (Object.keys(chips).length < 2 || Object.keys(chips).length < found.length) return false;
-  const mayLackDigit = run.options?.recStats && hasSmallText(run) && bySystem;
-  const aliases: object[] = [];
-  let [sum, missed] = [0, 0];
-  for (const [name, pair] of found) {
-    const code = keyCode(name) ?? name;
-    const qty = pair.qty ?? 0;
-    sum += qty;
-    if (chips[code]) continue;
-    const chip = mayLackDigit ? confirmedChipWithMissingDigit(code, pair, chips) : null;
-    if (chip) aliases.push({ vision: code, chip, qty });
-    else missed += qty;
-  }
-  if (aliases.length) profile.confirmedChipCodeAliases = aliases;
-  return missed <= Math.max(8, 0.05 * sum);
 }

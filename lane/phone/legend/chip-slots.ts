@@ -25,12 +25,7 @@ const VIRTUAL = 0.06;
 
 /** Slices a legend of colour chips into its chips, and fills their rows where one was not seen. */
 export function findChipBands(image: PixelImage, pitch: PerAxis<number>): ChipBand[] {
-  const { rgb, w, h } = image;
-  const coloured = Float64Array.from({ length: h }, (_, y) => {
-    let count = 0;
-    for (let x = 0; x < w; x += 2) if (isChipPixel(rgb, (y * w + x) * 3)) count++;
-    return count / Math.ceil(w / 2);
-  });
+  const coloured = rowShares(image, [0, image.h - 1]);
   const high = runsOf(coloured, (share) => share >= BAND).filter(
     (run) => runLength(run) >= Math.max(6, 0.3 * pitch.Y),
   );
@@ -47,8 +42,16 @@ export function findChipBands(image: PixelImage, pitch: PerAxis<number>): ChipBa
   });
 }
 
+/** The share of chip pixels in each of some rows. */
+export const rowShares = ({ rgb, w }: PixelImage, [first, last]: Run): Float64Array =>
+  Float64Array.from({ length: last - first + 1 }, (_, row) => {
+    let count = 0;
+    for (let x = 0; x < w; x += 2) if (isChipPixel(rgb, ((first + row) * w + x) * 3)) count++;
+    return count / Math.ceil(w / 2);
+  });
+
 /** The share of chip pixels in each column. */
-function columnShares({ rgb, w }: PixelImage, [first, last]: Run): Float64Array {
+export function columnShares({ rgb, w }: PixelImage, [first, last]: Run): Float64Array {
   const rows = Math.floor((last - first) / 2) + 1;
   return Float64Array.from({ length: w }, (_, x) => {
     let count = 0;

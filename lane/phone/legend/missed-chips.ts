@@ -3,11 +3,11 @@ import { MARD, nearestTwo } from '../../colour/mard.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { isChipPixel } from '../../legend/chips/find-strip.ts';
 import { type Run, runLength, runsOf } from '../../math/runs.ts';
 import { ppRecJobsFor, type ReadJob } from '../../text/read.ts';
 import type { LegendRows } from '../state.ts';
 import { bodyColour, grown } from './chip-plan.ts';
+import { columnShares, rowShares } from './chip-slots.ts';
 import { chipCode, chipCodeAndQuantity, mostOften } from './chip-text.ts';
 
 const middleOf = ({ x0, x1 }: PixelBox): number => (x0 + x1) / 2;
@@ -38,25 +38,12 @@ export function findMissedChips(
 }
 
 /** The rows of a legend's band in which its chips are; null where there are none. */
-function chipRows({ rgb, w }: PixelImage, [first, last]: Run): Run | null {
-  const shares = Float64Array.from({ length: last - first + 1 }, (_, row) => {
-    let count = 0;
-    for (let x = 0; x < w; x += 2) if (isChipPixel(rgb, ((first + row) * w + x) * 3)) count++;
-    return count / Math.ceil(w / 2);
-  });
+function chipRows(image: PixelImage, [first, last]: Run): Run | null {
+  const shares = rowShares(image, [first, last]);
   const peak = Math.max(...shares);
   if (peak < 0.05) return null;
   const [run] = runsOf(shares, (share) => share >= 0.6 * peak);
   return runLength(run) > 1 ? [first + run[0], first + run[1]] : [first, last];
-}
-
-function columnShares({ rgb, w }: PixelImage, [first, last]: Run): Float64Array {
-  const rows = Math.floor((last - first) / 2) + 1;
-  return Float64Array.from({ length: w }, (_, x) => {
-    let count = 0;
-    for (let y = first; y <= last; y += 2) if (isChipPixel(rgb, (y * w + x) * 3)) count++;
-    return count / rows;
-  });
 }
 
 /** How a chip's text is read: with more or less around it, and with only its dark or its light print left. */

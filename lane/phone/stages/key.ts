@@ -33,7 +33,8 @@ function flawOf({ key, title, options, sessions, legend }: PhoneRun): string | n
   return null;
 }
 
-function keyOf(pairs: LegendAudit['pairs']): Key {
+/** Codes, quantities and colours of a legend; a later entry of the same code replaces an earlier one. */
+export function keyOf(pairs: LegendAudit['pairs']): Key {
   const key: Key = {
     codes: new Set(),
     declared: new Map(),

@@ -2,6 +2,7 @@ import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';
+import { isHalfPitch } from '../lattice/candidates.ts';
 import { decline, logLine, mark } from '../progress.ts';
 import { type PhoneRun, restsOnSeededRulers } from '../state.ts';
 
@@ -37,10 +38,6 @@ async function asGlyphs(ctx: EngineContext, { sessions, picture }: PhoneRun): Pr
   const size = await titleMetaRead(ctx, sessions.chipDigitText, picture).catch(() => null);
   return size && Math.min(size.cols, size.rows) >= 6 ? size : null;
 }
-
-/** A lattice found at half its pitch has about twice the declared counts. */
-export const isHalfPitch = (loc: GridGeometry, { cols, rows }: TitleSpec): boolean =>
-  cols !== null && rows !== null && Math.min(loc.cols / cols, loc.rows / rows) > 1.5;
 
 function asTitled(loc: GridGeometry, title: TitleSpec): GridGeometry {
   const scale = isHalfPitch(loc, title) ? 2 : 1;

@@ -1,4 +1,4 @@
-import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSessions } from '../../core/sessions.ts';
@@ -7,13 +7,10 @@ import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { keyCode } from '../codes.ts';
 import { legendQtyPpAudit } from '../legend/audit.ts';
 import type { LegendAudit } from '../legend/types.ts';
+import { keyOf } from '../stages/key.ts';
+import type { Key } from '../state.ts';
 
-export interface ThinKey {
-  /** Every code's colour, as its chip shows it. */
-  colours: Map<string, Rgb>;
-  declared: Map<string, number>;
-  unverified: string[];
-}
+export type ThinKey = Pick<Key, 'colours' | 'declared' | 'unverified'>;
 
 /** The key of a chart whose colours can be told apart; null where its legend is incomplete or has look-alikes. */
 export async function readThinKey(
@@ -25,7 +22,7 @@ export async function readThinKey(
   const strip = chipStripFind(ctx, image, lattice);
   const audit = strip && (await legendQtyPpAudit(ctx, sessions, image, lattice, strip));
   if (!audit || !Object.keys(audit.pairs).length) return null;
-  const key = keyOf(audit);
+  const key = thinKeyOf(audit);
   const seen = audit.codeToks.filter((text) => MARD.has(keyCode(text) ?? '')).length;
   const colours = [...key.colours.values()];
   const least = ctx.setting('THIN_MINSEP');
@@ -35,16 +32,9 @@ export async function readThinKey(
   return colours.length >= 2 && seen <= colours.length && areApart ? key : null;
 }
 
-function keyOf({ pairs, codeToks }: LegendAudit): ThinKey {
-  const key: ThinKey = { colours: new Map(), declared: new Map(), unverified: [] };
-  for (const [name, { qty, swA, sw }] of Object.entries(pairs)) {
-    const code = keyCode(name);
-    if (!code) continue;
-    if (qty && qty > 0) key.declared.set(code, qty);
-    else key.unverified.push(code);
-    const colour = swA ?? sw ?? MARD.get(code);
-    if (colour) key.colours.set(code, colour);
-  }
+/** Codes seen without a quantity have their bead's own colour. */
+function thinKeyOf({ pairs, codeToks }: LegendAudit): ThinKey {
+  const key = keyOf(pairs);
   for (const code of codeToks) {
     const colour = MARD.get(code);
     if (!colour || key.colours.has(code) || key.declared.has(code)) continue;
