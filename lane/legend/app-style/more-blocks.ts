@@ -1,5 +1,7 @@
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
+import { findBlocks as findPlainFields } from '../blocks.ts';
+import { gridBox } from '../read-key.ts';
 import { byLeft, centreX, centreY } from '../scan/state.ts';
 import { findFields, rowsOf } from './blocks.ts';
 import { type AppBlock, type AppPage, isBig, smallestSide } from './page.ts';
@@ -23,6 +25,24 @@ export function withGreyBlocks(page: AppPage, blocks: readonly AppBlock[]): read
         centreX(block) > x0 && centreX(block) < x1 && centreY(block) > y0 && centreY(block) < y1,
     );
   return [...grey, ...blocks.filter((block) => !isInside(block))];
+}
+
+/** Adds plain fields of any other colour that stand in a row with the key's blocks and are as large. */
+export function withAlikeFields(page: AppPage, blocks: readonly AppBlock[]): readonly AppBlock[] {
+  const usual = {
+    w: upperMedian(blocks.map((b) => boxSize(b).w)),
+    h: upperMedian(blocks.map((b) => boxSize(b).h)),
+  };
+  const isAlike = (size: number, other: number) => size > 0.8 * other && size < 1.25 * other;
+  const fields = findPlainFields(page, gridBox(page, page.loc)).filter((field) => {
+    const { w, h } = boxSize(field);
+    const isKnown = blocks.some(
+      ({ x0, x1, y0, y1 }) => x0 <= field.x1 && x1 >= field.x0 && y0 <= field.y1 && y1 >= field.y0,
+    );
+    const isInRow = blocks.some((block) => Math.abs(centreY(block) - centreY(field)) <= 0.2 * usual.h);
+    return isAlike(w, usual.w) && isAlike(h, usual.h) && isInRow && !isKnown;
+  });
+  return [...blocks, ...fields.map(({ x0, x1, y0, y1 }) => ({ x0, x1, y0, y1 }))];
 }
 
 /** Adds blocks hardly darker than the paper where a row that repeats evenly has a gap. */

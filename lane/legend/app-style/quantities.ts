@@ -154,12 +154,15 @@ function printAtRight(search: QuantitySearch, block: AppBlock): PrintedNumber | 
 
 /** Right under a block, mostly behind an "x". */
 function printBelow(search: QuantitySearch, block: AppBlock): PrintedNumber | null {
-  const { page, ctx } = search;
+  const { page, ctx, blocks } = search;
+  // The next row's codes are no quantities.
+  const below = blocks.filter(({ x0, x1, y0 }) => y0 > block.y1 && x0 <= block.x1 && x1 >= block.x0);
+  const end = block.y1 + Math.max(30, Math.round(1.1 * boxSize(block).h));
   const box = within(page, {
     x0: block.x0 - 6,
     x1: block.x1 + 6,
     y0: block.y1 + 2,
-    y1: block.y1 + Math.max(30, Math.round(1.1 * boxSize(block).h)),
+    y1: Math.min(end, ...below.map(({ y0 }) => y0 - 2)),
   });
   const mask = printIn(search, box);
   if (!mask) return null;

@@ -14,7 +14,7 @@ import { findBlocks, rowsOf } from './blocks.ts';
 import { wordsOn, wordsUnder } from './glyphs.ts';
 import { countInGrid, type ReadBlock } from './grid-quantities.ts';
 import { glyphCell, type Mark, readMarks } from './marks.ts';
-import { withGreyBlocks, withoutQuantityRows, withPaleBlocks } from './more-blocks.ts';
+import { withAlikeFields, withGreyBlocks, withoutQuantityRows, withPaleBlocks } from './more-blocks.ts';
 import { type AppBlock, type AppPage, BIG_HEIGHT, bigWidth, isBig, keyPage } from './page.ts';
 import { findQuantity, hasPrint, type QuantityPlace } from './quantities.ts';
 import { isBelowGrid, withFaintTops, withPrintAtRight, withTintedBlocks } from './repairs.ts';
@@ -78,14 +78,17 @@ export async function readAppLegend(
 
   const areBig = haveRoom(page, usualSize(blocks));
   const lines = linesOf(page, blocks);
+  const fromWords = (): Promise<AppLegend> | AppLegend =>
+    lines.length ? readWords(models.code, page, grid, lines, areBig) : { legend: null, dbg: 'app:noglyph' };
+  const isKey = ({ legend }: AppLegend) => Object.keys(legend ?? {}).length >= MIN_KEYS;
+  const words = areBig ? await fromWords() : null;
+  if (words && isKey(words)) return words;
+
+  // Large blocks without a line of code and quantity may have one above the other.
   const whole = ctx.setting('LEGEND_LGFIX2') ? withPrintAtRight(page, blocks) : blocks;
-  const badges = areBig ? [] : badgesOf(ctx, page, whole);
-  if (badges.length >= MIN_KEYS) {
-    const found = await readBadges(ctx, models, page, whole, badges);
-    if (Object.keys(found.legend).length >= MIN_KEYS) return found;
-  }
-  if (!lines.length) return { legend: null, dbg: 'app:noglyph' };
-  return readWords(models.code, page, grid, lines, areBig);
+  const badges = badgesOf(ctx, page, whole);
+  const found = badges.length >= MIN_KEYS ? await readBadges(ctx, models, page, whole, badges) : null;
+  return found && isKey(found) ? found : (words ?? fromWords());
 }
 
 /** The key's blocks, whichever way it is laid out; null when there are too few. */
@@ -100,7 +103,7 @@ export function blocksOf(ctx: EngineContext, page: AppPage): readonly AppBlock[]
   if (isMended) blocks = withTintedBlocks(page, withFaintTops(page, blocks));
   if (!hasBig(blocks)) blocks = findBars(page) ?? withGreyBlocks(page, blocks);
   if (blocks.length < MIN_KEYS) return null;
-  return withoutQuantityRows(page, withPaleBlocks(page, blocks));
+  return withoutQuantityRows(page, withPaleBlocks(page, withAlikeFields(page, blocks)));
 }
 
 const colourOf = (image: PixelImage, block: PixelBox): Rgb =>
