@@ -90,7 +90,7 @@ export async function rocrBandRead(
   return { ...ink, ...comb, band, pAx, thr, sc, zjobs: teeth, zrej: unread, nums: readingsOf(teeth) };
 }
 
-const SAMPLE = 10;
+const SAMPLE = 24;
 const SAMPLE_VOTES = 3;
 
 /**

@@ -14,6 +14,8 @@ export interface NumberedLine {
   count: number;
   /** How many numbers say so. */
   votes: number;
+  /** Hardly any other number was read, and every cell has one: small ones can't all be read. */
+  undisputed: boolean;
   /** Empty paper follows the last one: under a legend or a button there may be more. */
   ends: boolean;
 }
@@ -39,6 +41,9 @@ const GAP = 12;
 const MORE = 3;
 const LINES_READ = 12;
 const VOTES_MIN = 6;
+/** Shares of the numbers read that agree, and of the cells that have one. */
+const UNDISPUTED = 0.8;
+const PRINTED = 0.9;
 /** Digits of fewer pixels are told apart only when enlarged. */
 export const SMALL_PITCH = 36;
 
@@ -218,14 +223,19 @@ async function readWhole(model: ModelSession, field: Field, cut: CutStretch): Pr
   let count = Math.max(...unread.filter(({ ok, k, v }) => ok && k - v === offset).map(({ v }) => v));
   const inkAt = (k: number) => inkIn(cut, k + offset);
   const typical = upperMedian(unread.filter(({ ok }) => ok).map(({ v }) => inkAt(v)));
-  // Digits that touch can't be read, yet have as much ink as the numbers before.
-  if (inkAt(count + 1) > 0.6 * typical && inkAt(count + 1) < 1.6 * typical) count++;
+  // Digits that touch or are small can't be read, yet have about as much ink as the numbers before.
+  const isNumber = (ink: number) => ink > 0.5 * typical && ink < 2.2 * typical;
+  while (isNumber(inkAt(count + 1))) count++;
   if (first + offset + 1 + count >= last && last < field.last) {
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
     return readWhole(model, field, cutStretch(field, longer));
   }
   const ends = inkAt(count + 1) < 0.25 * typical;
-  return { line, first: first + offset + 1, count, votes, ends };
+  const read = unread.filter(({ ok }) => ok).length;
+  let printed = 0;
+  for (let number = 1; number <= count; number++) if (inkAt(number) > 0.25 * typical) printed++;
+  const undisputed = votes >= UNDISPUTED * read && printed >= PRINTED * count;
+  return { line, first: first + offset + 1, count, votes, undisputed, ends };
 }
 
 /** How many ink pixels there are in the middle of a cell of the stretch. */

@@ -8,6 +8,8 @@ import { findNumberedLines, type NumberedLine } from './lattice-numbers.ts';
 const ALONE = 0.75;
 /** Rulers that number every fifth cell stay below: their last number isn't the last cell's. */
 const AGREEING = 0.4;
+/** Or so many that nothing contradicts. */
+const ENOUGH = 10;
 const SMALLEST = 6;
 
 /**
@@ -50,12 +52,15 @@ export async function sizeByRulers(
 type Cells = Pick<NumberedLine, 'first' | 'count'>;
 
 /** Whether a ruler is read well enough to be believed alone. One whose end is hidden can only confirm the lattice. */
-export const isTrusted = ({ first, count, votes, ends }: NumberedLine, found: AxisCells) =>
-  votes >= ALONE * count && (ends || (first === 0 && count === found.count));
+export const isTrusted = (line: NumberedLine, found: AxisCells) =>
+  isRead(line, ALONE) && (line.ends || (line.first === 0 && line.count === found.count));
+
+const isRead = ({ votes, count, undisputed }: NumberedLine, share: number): boolean =>
+  votes >= share * count || (undisputed && votes >= ENOUGH);
 
 /** The cells that a ruler counts: two of them agree, or the only one is read well. */
 function believed(lines: readonly NumberedLine[], trusted: readonly NumberedLine[]): Cells | null {
-  const read = lines.filter(({ votes, count, ends }) => ends && votes >= AGREEING * count);
+  const read = lines.filter((line) => line.ends && isRead(line, AGREEING));
   const twice = read.find((line) =>
     read.some((other) => other !== line && other.first === line.first && other.count === line.count),
   );
