@@ -150,31 +150,31 @@ function betweenBands(ctx: EngineContext, run: PhoneRun, lines: LineLattice): Ru
   return rulerGeometryAgrees(measured, lines, run.checks) ? measured : null;
 }
 
-/** Reads the rulers where the lines say they are: quickly first, then with more care. */
+/**
+ * Reads the rulers where the lines say they are: quickly first, then with more care. Numbers that fit on all four sides
+ * leave nothing to read.
+ */
 async function alongLines(
   ctx: EngineContext,
   run: PhoneRun,
   lines: LineLattice,
 ): Promise<RulerLattice | null> {
   const { checks } = run;
-  const narrowFirst = confirmedSides(run) === 3;
-  const isWide = !narrowFirst && Math.max(lines.cols, lines.rows) >= 64;
+  if (confirmedSides(run) === 4) return lines;
   const agrees = (fit: RulerLattice | null) => lineRulerFitAgrees(fit, lines, checks);
   const seed = { ...readingBy(run.readOnce), lineSeed: lines };
   const read = run.options.nativeReadBoxes;
-  if (read && !isWide) {
+  if (read) {
     const quick = await fitRulers(ctx, run, lines, {
       ...seed,
-      narrowFirst,
-      readSideBoxes: sideReader(ctx, run, read, narrowFirst ? 128 : 96),
+      narrowFirst: true,
+      readSideBoxes: sideReader(ctx, run, read),
       limitRulerReads: true,
     });
     if (agrees(quick)) return quick;
   }
-  if (narrowFirst) {
-    const narrow = await fitRulers(ctx, run, lines, { ...seed, narrowFirst });
-    if (agrees(narrow)) return narrow;
-  }
+  const narrow = await fitRulers(ctx, run, lines, { ...seed, narrowFirst: true });
+  if (agrees(narrow)) return narrow;
   const full = await fitRulers(ctx, run, lines, seed);
   if (!agrees(full)) return null;
   if (run.notes.rulerProfile) run.notes.rulerProfile.fullWidthFit = true;
@@ -186,10 +186,9 @@ function sideReader(
   ctx: EngineContext,
   { checks, readOnce }: PhoneRun,
   read: NativeReader,
-  width: number,
 ): NonNullable<TextRulerOptions['readSideBoxes']> {
   const [top, bottom, left, right] = checks;
-  const compact = compactPpReader(ctx, read, width);
+  const compact = compactPpReader(ctx, read, 128);
   return (boxes, side) => {
     const isSure = side === 'top' || side === 'bot' ? top && bottom : left && right;
     return (isSure ? compact : (readOnce ?? read))(boxes);
