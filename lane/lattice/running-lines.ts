@@ -103,13 +103,8 @@ function hasLines(light: Float32Array, { origin, pitch }: AxisCells, [first, las
 function isEmpty(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): boolean {
   const print: number[] = [];
   for (let cell = first; cell <= last; cell++) {
-    const brightness = ([from, to]: Span) =>
-      mean(
-        light.subarray(
-          Math.round(origin + (cell + from) * pitch),
-          Math.round(origin + (cell + to) * pitch) + 1,
-        ),
-      );
+    const place = (share: number) => Math.max(0, Math.round(origin + (cell + share) * pitch));
+    const brightness = ([from, to]: Span) => mean(light.subarray(place(from), place(to) + 1));
     const beside = (brightness(BEFORE_PRINT) + brightness(AFTER_PRINT)) / 2;
     print.push(Math.abs(brightness(PRINT) - beside));
   }
