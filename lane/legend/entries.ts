@@ -168,14 +168,21 @@ const besideOnPaper: Place = ({ line, box }, quantity, entries) => {
   return isCut ? null : quantity.x0 - line.x1;
 };
 
+/** Whether a quantity stands behind the next code of the same row. */
+const isBehindNext = ({ line }: Draft, quantity: Wording, entries: readonly Draft[]): boolean =>
+  entries.some(
+    (other) => other.line.x0 > line.x1 && other.line.x1 <= quantity.x0 && sharesRow(other.line, line),
+  );
+
 const onSameBlock: Place = (entry, quantity, entries) => {
   const { line, block } = entry;
   // Of a block as pale as the paper only the print is known.
   if (!block) return besideOnPaper(entry, quantity, entries) ?? under(line, line, quantity);
   if (quantity.on !== block) return null;
   if (!sharesRow(quantity, line)) return aside(quantity, line);
-  // Bars of like colours may be taken for one block: what stands before the code is the neighbour's.
-  return quantity.x1 < line.x0 ? null : Math.abs(quantity.x0 - line.x1);
+  // Bars of like colours may be taken for one block: what stands before the code, or behind the next, is a neighbour's.
+  const isOthers = quantity.x1 < line.x0 || isBehindNext(entry, quantity, entries);
+  return isOthers ? null : Math.abs(quantity.x0 - line.x1);
 };
 
 const aside = (a: PixelBox, b: PixelBox) => Math.abs(middle(a.x0, a.x1) - middle(b.x0, b.x1));
