@@ -14,9 +14,11 @@ interface Judged extends EdgeScore {
 /** Lattices from the title or the line model, which go first, and all that were measured. */
 const FIRST = ['标题', 'LINES题', 'PPDGEO'];
 const MEASURED = ['LSD', 'LINES', 'LINES题', 'PPDGEO'];
-const RELEASED = [...MEASURED, '标题', '标尺直读'];
+const RELEASABLE = [...MEASURED, '标题', '标尺直读'];
 /** Their first cell was measured too well to be looked for. */
 const PLACED = ['LINES', 'LINES题', 'PPDGEO'];
+/** Marks a lattice that was taken though few of its edge cells are legible. */
+export const RELEASED = '·测量放行';
 const MOST = 10;
 const REPORTED = 8;
 const REFINED = 3;
@@ -147,7 +149,7 @@ async function refined(ctx: EngineContext, run: PhoneRun, start: GridGeometry): 
 /** With a good key, a lattice that was measured may hold though its cells are hard to read. */
 function release(ctx: EngineContext, run: PhoneRun, ranked: readonly Judged[]): LatticeChoice | null {
   const { title, key, linesReport } = run;
-  const pool = ranked.filter(({ candidate }) => RELEASED.includes(candidate.tag));
+  const pool = ranked.filter(({ candidate }) => RELEASABLE.includes(candidate.tag));
   if (linesReport) {
     linesReport.pool = ranked.map(({ candidate, share }) => `${candidate.tag}:${share.toFixed(2)}`).join(' ');
     linesReport.meas = pool.map(({ candidate }) => candidate.tag).join(' ');
@@ -161,6 +163,8 @@ function release(ctx: EngineContext, run: PhoneRun, ranked: readonly Judged[]): 
   const by = (tags: readonly string[], from = pool) =>
     from.find(({ candidate }) => tags.includes(candidate.tag));
   const near = pool.filter(isNear);
+  // A lattice that contradicts the title as well as its cells is no chart's.
+  if (title?.cols && title.rows && !near.length) return null;
   const pick =
     by(['PPDGEO'], near) ??
     by(['LINES题', 'LINES'], near) ??
@@ -168,5 +172,5 @@ function release(ctx: EngineContext, run: PhoneRun, ranked: readonly Judged[]): 
     by(['PPDGEO']) ??
     by(['标题']) ??
     pool[0];
-  return chosen(pick.lattice, `${pick.candidate.tag}·测量放行`, pick.share);
+  return chosen(pick.lattice, pick.candidate.tag + RELEASED, pick.share);
 }

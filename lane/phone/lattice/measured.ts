@@ -51,11 +51,15 @@ function addFromEdges({ picture: { rgb, w, h } }: PhoneRun, found: Candidates): 
   }
 }
 
-async function addFromModel({ sessions, picture, lines }: PhoneRun, found: Candidates): Promise<void> {
+async function addFromModel({ sessions, picture, lines, title }: PhoneRun, found: Candidates): Promise<void> {
   if (!sessions.linesGeo) return;
   const lattice = lines ?? (await ppdGeoDetect(sessions.linesGeo, picture));
   if (!lattice) return;
   const { rows, cols, pitchX, pitchY, originX, originY } = lattice;
+  // The lines may go on through a legend or start late; the title knows how many count.
+  if (title?.cols && title.rows) {
+    found.add({ tag: '标题', rows: title.rows, cols: title.cols, pitchX, pitchY, originX, originY });
+  }
   found.add({ tag: 'PPDGEO', rows, cols, pitchX, pitchY, originX, originY });
 }
 

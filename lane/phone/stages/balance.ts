@@ -1,4 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
+import { RELEASED } from '../lattice/contest.ts';
 import { decline } from '../progress.ts';
 import { type ConservationReport, LANE_VERSION, type LaneFullResult } from '../result.ts';
 import type { CellsRead, Key, PhoneRun } from '../state.ts';
@@ -118,7 +119,8 @@ function resultOf(ctx: EngineContext, run: PhoneRun, cells: CellsRead): LaneFull
     lines: run.linesReport,
     route: cells.route,
     laneVer: LANE_VERSION,
-    lowConfidence: false,
+    // Such a lattice was measured, but its edges don't read like a chart's.
+    lowConfidence: choice.tag.includes(RELEASED),
     imageW: picture.w,
     imageH: picture.h,
     ...(picture.scale !== undefined && { scale: picture.scale }),
