@@ -1,5 +1,6 @@
 import { rescueByBeads } from '../../calibration/bead-rescue.ts';
 import { calibrate } from '../../calibration/calibrate.ts';
+import { clarity } from '../../calibration/origin.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
@@ -24,7 +25,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   const { sessions, given, marks } = run;
   if (marks.grid) return;
   ctx.host.progress?.({ stage: 'lane:locate' });
-  if (given) run.grid.loc = settleLattice(brightnessOf(run.picture), given);
+  if (given) run.grid.loc = await settleGiven(run, given);
   else {
     let loc = await findLattice(ctx, run);
     const quarters = isLattice(loc) ? await quartersToUpright(sessions.cell, run.picture, loc) : 0;
@@ -52,6 +53,19 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
+}
+
+/** Codes that are so much clearer where a person laid the lattice tell that it was moved onto something else than lines. */
+const RATHER = 1.5;
+
+/** A lattice laid by hand comes to lie on the chart's lines, unless it then cuts through the codes. */
+async function settleGiven(
+  { sessions, picture }: RecognitionRun,
+  given: GridGeometry,
+): Promise<GridGeometry> {
+  const settled = settleLattice(brightnessOf(picture), given);
+  const clearOf = (loc: GridGeometry) => clarity(sessions.cell, picture, loc);
+  return (await clearOf(given)) > RATHER * (await clearOf(settled)) ? given : settled;
 }
 
 /**
