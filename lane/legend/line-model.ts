@@ -9,6 +9,8 @@ import { chanceOf, likelyEntries, type ReadLine, sharesOf, spell } from './spell
 const BATCH = 64;
 /** A line read less surely is looked at again. */
 const SURE = 0.9;
+/** What shows more characters that no legend has is other print, or the grain of a photograph. */
+const MOST_STRANGE = 2;
 /** Less likely texts say nothing. */
 const LIKELY = 0.02;
 
@@ -26,7 +28,8 @@ export async function readLines(
 ): Promise<ReadLine[]> {
   const looks = await lookAt(model, image, boxes);
   const lines = looks.map(spell);
-  const doubtful = [...lines.keys()].filter((i) => lines[i].sure < SURE);
+  const isDoubtful = ({ text, sure }: ReadLine) => sure < SURE && text.split('?').length - 1 <= MOST_STRANGE;
+  const doubtful = [...lines.keys()].filter((i) => isDoubtful(lines[i]));
   const closer = await lookAt(
     model,
     image,
