@@ -13,6 +13,7 @@ ROWS = 48
 LONGEST = 30
 STEPS = 80
 ANY = 255
+# The dictionary beside the model, nothing before it and a space after it.
 CHARACTERS = 41
 
 
