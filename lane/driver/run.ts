@@ -8,7 +8,7 @@ import type { LaneFullResult } from '../phone/result.ts';
 import type { ThinResult } from '../phone/thin/run.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
-import { readAppKey, renameMisread } from './stages/app-legend.ts';
+import { readAppKey, readLowerKey, renameMisread } from './stages/app-legend.ts';
 import { bottomStrip } from './stages/bottom-strip.ts';
 import { cellRead } from './stages/cell-read.ts';
 import {
@@ -77,6 +77,7 @@ export const READING: Stages = {
 export const CORRECTIONS: Stages = {
   cdec: decodeWithinKey,
   remap,
+  'lower-key': readLowerKey,
   refresh,
   ink: matchInk,
   align: alignCounts,

@@ -13,6 +13,8 @@ export interface KeyMarks {
   rewritten: ReadonlySet<string>;
   /** Read off an app's own list of colours, which may leave some out. */
   isAppList: boolean;
+  /** Every block of the list had its code printed on it, so none was missed. */
+  isWhole: boolean;
 }
 
 /**
@@ -23,7 +25,7 @@ export function addMissedKeys(
   ctx: EngineContext,
   { codes, logits }: ReadCells,
   legend: Legend,
-  { rewritten, isAppList }: KeyMarks,
+  { rewritten, isAppList, isWhole }: KeyMarks,
 ): string[] {
   const { setting } = ctx;
   const counts = countCells(codes);
@@ -40,7 +42,7 @@ export function addMissedKeys(
   const borneOut = [...quantities.keys()].filter((code) => (counts.get(code) ?? 0) >= CORROBORATED).length;
   const enough = setting('LEG_NO_ADD_CORR');
   const isTrusted = enough > 0 && quantities.size > 0 && borneOut / quantities.size >= enough;
-  if (!isTrusted) {
+  if (!isTrusted && !isWhole) {
     if (rewritten.size && logits) {
       const margin = setting('CD_APPEAL_MARGIN');
       const appeals = appealCounts(codes, logits, modelCodes(quantities.keys()), margin);

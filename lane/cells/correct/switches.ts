@@ -25,6 +25,8 @@ export const CORRECT_SWITCHES = {
   GATE_D_PAL: number(35),
 
   // Numbers of cells
+  LEGZ_ON: presence,
+  LEGZ_FRAC: number(0.5),
   INK_FIX: kill,
   COUNT_ALIGN: kill,
 
@@ -51,6 +53,7 @@ export const CORRECT_SWITCHES = {
   PH_MARGIN: number(8),
   PH_SUBKEEP: kill,
   PHQ_ALL: presence,
+  LEG_PHKEEP: experiment,
 
   // Beads misread alike in their cells and in the key
   XCV_OFF: presence,

@@ -58,6 +58,23 @@ function isCutShort(
   return rulerCredible(gridBottom, detectRulerBand(rgb, w, h), h);
 }
 
+/** Looks for a key in the lower part of the picture only, when hardly any of it is known after all. */
+export async function readLowerKey(ctx: EngineContext, run: RecognitionRun): Promise<void> {
+  const { setting } = ctx;
+  const { legend, sessions, picture, grid } = run;
+  if (!setting('LEGZ_ON') || Object.keys(legend.declared ?? {}).length >= MIN_KEYS) return;
+  const models = { code: sessions.cellLegend, digit: sessions.appQtyApp ?? sessions.appQty };
+  const part = setting('LEGZ_FRAC');
+  const found = await readAppLegend(ctx, models, picture, { loc: grid.loc, codes: null }, part).catch(
+    () => null,
+  );
+  const nc = Object.keys(found?.legend ?? {}).length;
+  if (!found?.legend || nc < MIN_KEYS) return;
+  const items = ('items' in found.dbg && found.dbg.items) || '';
+  legend.unverified.clear();
+  replaceLegend(run, found.legend, { nc, items, route: 'bottomband', gridSynth: false, app: true });
+}
+
 /** The reading, when it names enough of the grid's beads to be this chart's key. */
 async function readApp(ctx: EngineContext, run: RecognitionRun): Promise<Reading | null> {
   const { sessions, picture, grid, marks } = run;

@@ -1,10 +1,11 @@
-import { colorArbitrate, passQuantities } from '../../cells/correct/arbitrate.ts';
+import { type Arbitrated, colorArbitrate, passQuantities } from '../../cells/correct/arbitrate.ts';
 import { colorCrossValidate } from '../../cells/correct/cross-validate.ts';
 import { countCells, sum } from '../../cells/correct/declared.ts';
 import { phantomBucketSweep } from '../../cells/correct/phantom.ts';
 import { embedColorRecount } from '../../cells/correct/recount.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { LegendSource } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 import { borneOutCodes, changingQuantities, colourBars, declaredKey } from './declared-key.ts';
 
@@ -17,12 +18,23 @@ export function recountByColour(ctx: EngineContext, run: RecognitionRun) {
   return found?.moved ? found : null;
 }
 
+/** The codes that the key's reader named with a quantity. */
+function readItems(source: LegendSource | string | null): Set<string> {
+  const items = (typeof source === 'object' && source?.items) || '';
+  return new Set([...items.matchAll(/([A-Z]\d+):\d/g)].map(([, code]) => code));
+}
+
 export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const key = declaredKey(run);
   if (!key || run.route) return null;
   const endorsed = colourBars(run)?.endorsed;
+  const before = { ...key };
   const swept = changingQuantities(run, () => phantomBucketSweep(ctx, grid, key, legend.trusted, endorsed));
+  if (ctx.setting('LEG_PHKEEP')) {
+    const read = readItems(legend.source);
+    for (const code of swept?.dropped ?? []) if (code in before && read.has(code)) key[code] = before[code];
+  }
   for (const code of swept?.toUnverified ?? []) legend.unverified.add(code);
   return swept?.moved ? swept : null;
 }
@@ -52,7 +64,14 @@ export function arbitrate(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const { declared, trusted } = legend;
   if (!declared) return null;
-  const found = colorArbitrate(ctx, grid.codes, declared, grid.colours, borneOutCodes(run));
+  const before = [...grid.codes];
+  let found: Arbitrated | null;
+  try {
+    found = colorArbitrate(ctx, grid.codes, declared, grid.colours, borneOutCodes(run));
+  } catch {
+    grid.codes = before;
+    return null;
+  }
   if (found) changingQuantities(run, () => passQuantities(declared, found, trusted));
   return found;
 }

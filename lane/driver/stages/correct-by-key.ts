@@ -19,6 +19,16 @@ function rewrittenBlocks({ legend: { declared, scan } }: RecognitionRun): Set<st
   return new Set(items.flatMap(({ ocr, remap }) => (remap ? [codeKey(ocr)] : [])));
 }
 
+/** From this share of blocks with a code on them on, an app's list shows all of its codes. */
+const PRINTED_ON = 0.5;
+const COUNTED = 0.4;
+
+/** The codes of an app's big blocks whose quantity wasn't read, but counted in the grid. */
+function countedInBlocks({ legend: { source } }: RecognitionRun): string[] {
+  const marks = typeof source === 'object' ? source : null;
+  return marks?.big && Array.isArray(marks.gfill) ? marks.gfill : [];
+}
+
 /** Mends the key where the grid shows that it was misread, then gives cells outside it one of its codes. */
 export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
@@ -29,15 +39,19 @@ export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
     ? new Map<string, string>()
     : detectMisreadKeys(grid.codes, key, grid.colours);
   for (const [misread, right] of keyFix) renameKey(run, misread, right);
+  const isAppList = marks.app === true;
+  const isWhole = isAppList && run.sessions.appQtyApp !== null && Number(marks.cib) > PRINTED_ON;
   const added = colourBars(run)
     ? []
-    : addMissedKeys(ctx, grid, key, { rewritten: rewrittenBlocks(run), isAppList: marks.app === true });
+    : addMissedKeys(ctx, grid, key, { rewritten: rewrittenBlocks(run), isAppList, isWhole });
   for (const code of added) legend.unverified.add(code);
 
   const isNew = new Set(added);
   const declared = sum(Object.keys(key).map((code) => (isNew.has(code) ? 0 : key[code])));
   const beads = sum(countCells(grid.codes).values());
-  if (declared < ctx.setting('CD_REALCOV_MIN') * beads) return null;
+  // Quantities of big blocks are often counted, so that few say what the chart itself declares.
+  const isBig = countedInBlocks(run).length >= COUNTED * (marks.nc || Object.keys(key).length);
+  if (declared < ctx.setting('CD_REALCOV_MIN') * beads && !isBig) return null;
   const redecoded = constrainedRedecode(ctx, grid, key);
   return (
     redecoded && {
@@ -62,7 +76,7 @@ export function refresh(_: EngineContext, run: RecognitionRun): void {
   const key = declaredKey(run);
   if (!key || !reports.cdec) return;
   const weighed = legend.scan?.itemsArr?.filter(({ qarb }) => qarb).map(({ ocr }) => codeKey(ocr));
-  const counted = new Set([...legend.unverified, ...(weighed ?? [])]);
+  const counted = new Set([...legend.unverified, ...(weighed ?? []), ...countedInBlocks(run)]);
   refreshQuantities(key, grid.codes, (code) => counted.has(code) && !legend.trusted.has(code));
 }
 
