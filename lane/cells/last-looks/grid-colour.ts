@@ -92,13 +92,17 @@ function judgeBead(
 const showsPrint = (logits: CellLogits | null, i: number): boolean =>
   !logits || (logits.B[i] < SURELY_EMPTY && readMargin(logits.L, logits.N, i) > 0);
 
-/** The bead that an empty cell clearly shows. White ones look like paper. */
+/** Less colour than this a shadow or a screen gives to paper, too. */
+const COLOURFUL = 25;
+
+/** The bead that an empty cell clearly shows. White and grey ones look like paper. */
 function beadIn(
   { setting }: EngineContext,
   anchors: ReadonlyMap<string, Anchor>,
   paper: Rgb | null,
   colour: Rgb,
 ): string | null {
+  if (Math.max(...colour) - Math.min(...colour) < COLOURFUL) return null;
   const known = [...anchors].map(([code, anchor]) => [code, anchor.colour] as const);
   const best = nearestTwo(known, (anchor) => colourDistance(anchor, colour));
   if (!best || isWhite(anchors.get(best.code)?.colour as Rgb)) return null;
