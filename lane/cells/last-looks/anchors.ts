@@ -7,7 +7,7 @@ import { bucketsOf } from '../buckets.ts';
 import { recount } from '../correct/recount.ts';
 import type { CellCodes } from '../read.ts';
 
-export const WHITE = 235;
+const WHITE = 235;
 export const isWhite = (colour: Rgb): boolean => Math.min(...colour) >= WHITE;
 
 /** The colour by which the cells of a key's code are known. */
