@@ -2,13 +2,11 @@ import type { CellCodes } from '../cells/read.ts';
 import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
+import { chromaOf, isNearWhite } from '../colour/shade.ts';
 import type { Legend } from './legend.ts';
-import { isNearWhite } from './scan/state.ts';
 
 const MANY = 25;
 const APART = 45;
-
-const spreadOf = (colour: Rgb): number => Math.max(...colour) - Math.min(...colour);
 
 /**
  * Completes the colours measured on a legend's blocks by those of the beads: where print and white rims washed a block
@@ -23,7 +21,7 @@ export function fillAnchors(
   for (const code of Object.keys(legend)) {
     const bead = MARD.get(code);
     if (!bead || isNearWhite(bead)) continue;
-    const isWashedOut = blockOf[code] && spreadOf(blockOf[code]) <= 18 && spreadOf(bead) > 25;
+    const isWashedOut = blockOf[code] && chromaOf(blockOf[code]) <= 18 && chromaOf(bead) > 25;
     if (!blockOf[code] || isWashedOut) blockOf[code] = bead;
   }
   const counts = new Map<string, number>();

@@ -5,6 +5,7 @@ import type { PhoneEngine } from '../phone/engine.ts';
 import type { PhoneSessions } from '../phone/options.ts';
 import { fetchBytes, fetchText, loadScript } from './assets.ts';
 import type { LaneLog } from './log.ts';
+import { CELL_MODEL, PHONE_MODELS } from './models.ts';
 import type { Bundle } from './run.ts';
 
 /** ONNX Runtime as the page has it: its build for the web, or the shim that carries models to the phone's own. */
@@ -27,20 +28,6 @@ const SETTINGS = {
   LEGQTY_PP: '1',
   TITLE_META: '1',
 };
-
-const MODELS = {
-  grid: 'gridnet_v5.onnx',
-  gridOld: 'gridnet_v3.onnx',
-  bound: 'boundary_v5.onnx',
-  gridcrop: 'gridcrop_v1.onnx',
-  chipDigitText: 'cellcnn_chipdigit_v4.onnx',
-  ppDet: 'ppocrv6_det_infer.onnx',
-  ppRec: 'ppocrv6_rec_infer.onnx',
-  linesGeo: 'lines_tiny6.onnx',
-} satisfies Partial<Record<keyof PhoneSessions, string>>;
-
-/** Reads codes in cells far better than a model of any text; a phone without it reads them by that. */
-const CELL_MODEL = 'cellcnn_v32smf_full.onnx';
 
 /** More threads than a phone has fast cores slow a model down. */
 const MOST_THREADS = 4;
@@ -84,10 +71,10 @@ export function createLoader(page: Window & RuntimePage, folder: string, log: La
   const bundle = keeping(async (): Promise<Bundle> => {
     const { created, openModel } = await engine.get();
     const addressOf = (file: string) => `${folder}models/${file}`;
-    const models: Partial<Record<keyof typeof MODELS, ModelSession>> = {};
+    const models: Partial<Record<keyof typeof PHONE_MODELS, ModelSession>> = {};
     // One by one: together they would need the memory of all of them at its peak.
-    for (const [role, file] of Object.entries(MODELS)) {
-      models[role as keyof typeof MODELS] = await openModel(addressOf(file));
+    for (const [role, file] of Object.entries(PHONE_MODELS)) {
+      models[role as keyof typeof PHONE_MODELS] = await openModel(addressOf(file));
     }
     const cell = await openModel(addressOf(CELL_MODEL)).catch(() => null);
     const ppDict = (await fetchText(addressOf('ppocrv6_dict.txt'))).split('\n');
@@ -95,7 +82,7 @@ export function createLoader(page: Window & RuntimePage, folder: string, log: La
       ...models,
       ...(cell && { cell }),
       ppDict,
-      ppRecPath: addressOf(MODELS.ppRec),
+      ppRecPath: addressOf(PHONE_MODELS.ppRec),
       ppRecNo: null,
       ppRecCpu: null,
     };

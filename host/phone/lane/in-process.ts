@@ -2,23 +2,14 @@ import type { FloatTensor, ModelSession } from '../../../lane/core/sessions.ts';
 import type { PixelBox } from '../../../lane/glyph/ink.ts';
 import type { PixelImage } from '../../../lane/image/types.ts';
 import { nodeHost } from '../../../lane/node/host.ts';
+import { CELL_MODEL, PHONE_MODELS } from '../../../lane/page/models.ts';
 import { createPhoneEngine } from '../../../lane/phone/engine.ts';
 import type { LaneOptions, PhoneSessions } from '../../../lane/phone/options.ts';
 import type { LaneAnswer } from '../../../lane/phone/result.ts';
 import { NativeModels } from './native-models.ts';
 import { detectBoxes, readBoxes } from './native-readers.ts';
 
-const FILES = {
-  grid: 'gridnet_v5.onnx',
-  gridOld: 'gridnet_v3.onnx',
-  bound: 'boundary_v5.onnx',
-  gridcrop: 'gridcrop_v1.onnx',
-  chipDigitText: 'cellcnn_chipdigit_v4.onnx',
-  ppDet: 'ppocrv6_det_infer.onnx',
-  ppRec: 'ppocrv6_rec_infer.onnx',
-  linesGeo: 'lines_tiny6.onnx',
-  cell: 'cellcnn_v32smf_full.onnx',
-};
+const FILES = { ...PHONE_MODELS, cell: CELL_MODEL };
 
 /** The phone's engine over its native models and readers without any page between: for tests and benches. */
 export function createPhoneReader(

@@ -1,10 +1,10 @@
 import { codeKey } from '../../colour/codes.ts';
 import { barHueDh } from '../../colour/hue.ts';
 import type { Rgb } from '../../colour/lab.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { dropKey, type LegendState } from '../../legend/legend.ts';
 import type { CellCodes } from '../read.ts';
-import { isNearWhite } from './anchors.ts';
 import { countCells } from './declared.ts';
 
 /**

@@ -1,9 +1,10 @@
-import { anchorColours, isNearWhite } from '../../cells/correct/anchors.ts';
+import { anchorColours } from '../../cells/correct/anchors.ts';
 import { countCells } from '../../cells/correct/declared.ts';
 import { ensKeySupport } from '../../cells/correct/key-support.ts';
 import { emptyJunk, sweepLeftovers } from '../../cells/correct/leftovers.ts';
 import { addMissedColours, judgeQuantities, pruneKeys } from '../../cells/correct/plausible-keys.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { dropKey } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';

@@ -1,11 +1,11 @@
 import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { type Agreement, weighLegend } from '../../legend/route/agreement.ts';
 import { gridFirstKey } from '../../legend/route/grid-first.ts';
 import { vividColours } from '../../legend/route/vivid-colours.ts';
-import { isNearWhite } from '../../legend/scan/state.ts';
 import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
 import { colourBars } from './declared-key.ts';

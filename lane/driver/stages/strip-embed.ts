@@ -1,9 +1,10 @@
-import { anchorColours, isNearWhite } from '../../cells/correct/anchors.ts';
+import { anchorColours } from '../../cells/correct/anchors.ts';
 import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { gridBox } from '../../legend/read-key.ts';

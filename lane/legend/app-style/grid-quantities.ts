@@ -1,9 +1,9 @@
 import { countCells } from '../../cells/correct/declared.ts';
 import type { CellCodes } from '../../cells/read.ts';
 import type { Rgb } from '../../colour/lab.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { codeColours } from '../scan/grid-colours.ts';
-import { isNearWhite } from '../scan/state.ts';
 
 /** What was read on one block. */
 export interface ReadBlock {

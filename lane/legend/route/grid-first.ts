@@ -2,10 +2,10 @@ import { codeKey } from '../../colour/codes.ts';
 import { barHueDh } from '../../colour/hue.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../legend.ts';
 import type { GridStats } from '../scan/grid-colours.ts';
-import { isNearWhite } from '../scan/state.ts';
 
 /** A key that holds no more beads of a colour may well miss in the grid. */
 const FEW = 8;

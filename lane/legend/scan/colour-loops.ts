@@ -4,11 +4,11 @@ import { dERGB, srgb2labM } from '../../colour/gate-distance.ts';
 import { ciede2000, colourDistance, type Lab, type Rgb, rgbToLab } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import { CARB_LAB } from '../../colour/nearest.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { type Evidence, isClaimed, move, release, sharesHead } from './evidence.ts';
 import { forCentres } from './grid-colours.ts';
 import type { LegendItem } from './items.ts';
-import { isNearWhite } from './state.ts';
 
 /* Corrections by colour: a block doesn't have its code's colour, but that of another bead. */
 

@@ -2,9 +2,9 @@ import { famAbstain } from '../../colour/family.ts';
 import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import { type Evidence, isClaimed, move, sharesHead } from './evidence.ts';
 import { countTolerance, type LegendItem } from './items.ts';
-import { isNearWhite } from './state.ts';
 
 /*
  * Corrections by count: a block whose quantity doesn't fit its code in the grid, but fits another one that no block

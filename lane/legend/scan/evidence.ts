@@ -1,13 +1,14 @@
 import { dERGB } from '../../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { pixelsIn } from '../../image/box-pixels.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { meanColour } from './block-colour.ts';
 import type { GridColours } from './grid-colours.ts';
 import type { LegendItem } from './items.ts';
-import { type Candidate, isNearWhite } from './state.ts';
+import type { Candidate } from './state.ts';
 
 /** What corrections of a legend's codes go by. */
 export interface Evidence {

@@ -1,12 +1,13 @@
 import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { LegendItem } from './items.ts';
-import { type Candidate, isNearWhite, type LegendScanOptions } from './state.ts';
+import type { Candidate, LegendScanOptions } from './state.ts';
 import { tightened, untinted } from './watermark.ts';
 
 /** A block with a code but no quantity. */

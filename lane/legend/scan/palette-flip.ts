@@ -2,9 +2,10 @@ import { normCode } from '../../colour/codes.ts';
 import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
+import { chromaOf } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { LegendItem } from './items.ts';
-import { hasCommonerTwin, spreadOf } from './vote.ts';
+import { hasCommonerTwin } from './vote.ts';
 
 /** Beads whose code is a letter and a number: the only ones that a block can be read as. */
 const READABLE = new Map([...MARD].filter(([name]) => normCode(name)));
@@ -46,7 +47,7 @@ export function flipByPalette(
     if (gain < setting('LEG_PAL_FLIP_M')) return [];
     // The grid has beads of this code, and no other block would stand for them.
     if ((carriers.get(code) ?? 0) <= 1 && (counts.get(code) ?? 0) >= 20) return [];
-    if (spreadOf(READABLE.get(target.code) as Rgb) < 15 || hasCommonerTwin(ctx, target.code, counts))
+    if (chromaOf(READABLE.get(target.code) as Rgb) < 15 || hasCommonerTwin(ctx, target.code, counts))
       return [];
     const isPlain = target.distance <= setting('LEG_PAL_FLIP_T2NEAR') && gain >= setting('LEG_PAL_FLIP_T2M');
     return vote?.code === target.code || isPlain ? [{ item, code: target.code, gain }] : [];
@@ -85,7 +86,7 @@ export function promoteVotes(ctx: EngineContext, items: readonly LegendItem[]): 
     const distance = dERGB(colour, voted);
     const gain = dERGB(colour, own) - distance;
     if (vote.votes < setting('LEG_MONO_VOTES') || distance > setting('LEG_MONO_DE')) return [];
-    if (gain < setting('LEG_MONO_MARG') || spreadOf(voted) < setting('LEG_MONO_WHITE')) return [];
+    if (gain < setting('LEG_MONO_MARG') || chromaOf(voted) < setting('LEG_MONO_WHITE')) return [];
     const nearest = nearestTwo(READABLE, (bead) => dERGB(colour, bead));
     const isOutdone =
       nearest && nearest.code !== vote.code && distance - nearest.distance >= setting('LEG_MONO_PV');

@@ -3,6 +3,7 @@ import { CELL } from '../../cells/patch.ts';
 import type { CellCodes } from '../../cells/read.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
+import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
@@ -27,7 +28,7 @@ import { flipByPalette, promoteVotes } from './palette-flip.ts';
 import { replaceImplausible, rereadMoved } from './quantities.ts';
 import { type Readers, readItems } from './read-items.ts';
 import { repairCandidates } from './repair.ts';
-import { type Candidate, isNearWhite, type LegendScanOptions, type ScanView } from './state.ts';
+import type { Candidate, LegendScanOptions, ScanView } from './state.ts';
 import { voteOnCodes } from './vote.ts';
 
 /** A chart's key as its blocks were read. Boxes are in pixels of the scanned picture. */

@@ -101,4 +101,3 @@ export function groupRows<Item extends PixelBox>(
 }
 
 export const byLeft = (a: PixelBox, b: PixelBox): number => a.x0 - b.x0;
-export const isNearWhite = (colour: Rgb, level = 235): boolean => colour.every((channel) => channel > level);

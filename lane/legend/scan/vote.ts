@@ -1,6 +1,7 @@
 import { dERGB } from '../../colour/gate-distance.ts';
-import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
+import { chromaOf } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { PixelImage } from '../../image/types.ts';
@@ -8,8 +9,6 @@ import { blockCrops } from '../block-crops.ts';
 import type { LegendItem } from './items.ts';
 import type { Candidate } from './state.ts';
 import { voteOnCrops } from './tally.ts';
-
-export const spreadOf = (colour: Rgb): number => Math.max(...colour) - Math.min(...colour);
 
 /** Reads every block five times in more detail; what most readings say mends codes that the block's colour speaks against. */
 export async function voteOnCodes(
@@ -86,7 +85,7 @@ function restoreDigits(
     return (
       off <= setting('LEG_SW_DV') &&
       dERGB(colour, own) - off >= setting('LEG_SW_MARGIN') &&
-      spreadOf(target) >= setting('LEG_SW_WHITE') &&
+      chromaOf(target) >= setting('LEG_SW_WHITE') &&
       !hasCommonerTwin(ctx, vote.code, counts)
     );
   });

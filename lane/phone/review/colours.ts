@@ -1,6 +1,6 @@
 import { bucketsOf } from '../../cells/buckets.ts';
 import { codeKey } from '../../colour/codes.ts';
-import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import type { Rgb } from '../../colour/lab.ts';
 import type { TextReview } from './review.ts';
 
 export interface KnownCode {
@@ -29,20 +29,6 @@ export function colourOf(
 ): Rgb | undefined {
   const shown = grid.get(code);
   return shown && shown.cells >= FEWEST_CELLS ? shown.colour : (review.legend.blockOf?.[code] ?? undefined);
-}
-
-export interface Nearest {
-  code: string;
-  distance: number;
-  /** How much further the next one is. */
-  margin: number;
-}
-
-export function nearestOf(colour: Rgb, known: Iterable<readonly [string, Rgb]>): Nearest | null {
-  const [first, second] = [...known]
-    .map(([code, other]) => ({ code, distance: colourDistance(colour, other) }))
-    .sort((one, other) => one.distance - other.distance);
-  return first ? { ...first, margin: (second?.distance ?? Number.POSITIVE_INFINITY) - first.distance } : null;
 }
 
 /** Gives all cells of a code another one, or none, and answers how many. */

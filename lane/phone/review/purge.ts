@@ -1,10 +1,12 @@
 import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { nearestTwo } from '../../colour/mard.ts';
 import { PALETTE_MEDIANS } from '../../colour/medians.ts';
+import { chromaOf } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { median } from '../../math/numeric.ts';
-import { codesOnGrid, colourOf, nearestOf, recode } from './colours.ts';
+import { codesOnGrid, colourOf, recode } from './colours.ts';
 import { forgetDropped, isJunk, shorterCode, type TextReview } from './review.ts';
 
 const FEWEST_PAIRS = 3;
@@ -29,8 +31,9 @@ export function purgeByColour(ctx: EngineContext, review: TextReview): void {
       const anchor = colourOf(review, grid, codeKey(other));
       return anchor ? [[other, anchor] as const] : [];
     });
-    const best = nearestOf(colour, known);
-    if (!best || best.distance > setting('LEGKEY_PURGE_D') || best.margin < setting('LEGKEY_PURGE_MARGIN'))
+    const best = nearestTwo(known, (anchor) => colourDistance(anchor, colour));
+    const margin = best ? best.second - best.distance : 0;
+    if (!best || best.distance > setting('LEGKEY_PURGE_D') || margin < setting('LEGKEY_PURGE_MARGIN'))
       continue;
     const target = codeKey(best.code);
     if (best.distance > SAME && (grid.get(target)?.cells ?? 0) < shown.cells) continue;
@@ -40,7 +43,7 @@ export function purgeByColour(ctx: EngineContext, review: TextReview): void {
       delete legend.blockOf[code];
     }
     delete declared[key];
-    purged[key] = `→${best.code}(d${best.distance.toFixed(0)}/裕${best.margin.toFixed(0)},并${moved}格)`;
+    purged[key] = `→${best.code}(d${best.distance.toFixed(0)}/裕${margin.toFixed(0)},并${moved}格)`;
   }
   if (!Object.keys(purged).length) return;
   report.purged = purged;
@@ -80,7 +83,7 @@ export function purgeWithoutChip(review: TextReview): void {
   report.chipEvict = Object.fromEntries(
     evicted.map((key) => {
       const colour = anchorOf(key);
-      const best = colour && nearestOf(colour, survivors);
+      const best = colour && nearestTwo(survivors, (anchor) => colourDistance(anchor, colour));
       const target = best && best.distance <= SURVIVOR_NEAR ? best.code : null;
       const moved = recode(review, codeKey(key), target);
       delete declared[key];
@@ -94,9 +97,8 @@ export function purgeWithoutChip(review: TextReview): void {
 
 /** White beads' chips can't be told from paper. */
 const isNearWhite = (colour: Rgb | undefined): boolean =>
-  colour !== undefined && Math.max(...colour) > 232 && spreadOf(colour) < 18;
+  colour !== undefined && Math.max(...colour) > 232 && chromaOf(colour) < 18;
 
-const spreadOf = (colour: Rgb): number => Math.max(...colour) - Math.min(...colour);
 const COLOURED = 15;
 const FEWEST_PIXELS = 6;
 
@@ -108,7 +110,7 @@ function chipColours({ image: { rgb, w }, strip }: TextReview): Rgb[] {
         for (let x = x0 + 1; x < x1; x += 2) {
           const at = 3 * (y * w + x);
           const pixel: Rgb = [rgb[at], rgb[at + 1], rgb[at + 2]];
-          if (spreadOf(pixel) > COLOURED) pixels.push(pixel);
+          if (chromaOf(pixel) > COLOURED) pixels.push(pixel);
         }
       }
       const channel = (of: 0 | 1 | 2) => median(pixels.map((pixel) => pixel[of]));

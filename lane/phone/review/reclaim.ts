@@ -1,9 +1,8 @@
 import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
-import { MARD } from '../../colour/mard.ts';
+import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { nearestOf } from './colours.ts';
 import { filled, type TextReview } from './review.ts';
 
 /** A code's colours must agree this well for cells to be given to it. */
@@ -40,8 +39,9 @@ export function reclaimCells({ setting }: EngineContext, review: TextReview): nu
   const blanked: Record<string, number> = {};
   const lost = new Set<string>();
   const clearHome = (colour: Rgb) => {
-    const best = nearestOf(colour, verified);
-    const isClear = best && best.distance <= near && best.margin >= setting('LEG_RECLAIM_MARGIN');
+    const best = nearestTwo(verified, (anchor) => colourDistance(anchor, colour));
+    const isClear =
+      best && best.distance <= near && best.second - best.distance >= setting('LEG_RECLAIM_MARGIN');
     return { best, home: isClear ? best.code : null };
   };
   const tally = (record: Record<string, number>, code: string) => {
