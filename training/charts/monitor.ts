@@ -1,4 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas';
+import { redraw } from '../../lane/image/resample.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Point } from './camera.ts';
 import { css, grey } from './colours.ts';
@@ -11,31 +12,60 @@ import { moveTruth } from './wear.ts';
 
 const BEZEL = 60;
 
-/** A monitor under a camera: its coloured stripes beat with the camera's own pixels, on the white paper too. */
+/** What lens, screen pixels and missing colours make of a sharp edge, in the camera's pixels. */
+const CAMERA_BLUR = 1.2;
+
+/** A chart in a viewer's window on a monitor, photographed by hand. */
 export function onMonitor(random: Random, faces: readonly Face[], chart: Chart): Chart {
   const desktop = drawDesktop(random, random.pick(faces), chart.picture);
-  const { screen } = desktop;
+  const truth = moveTruth(chart.truth, (x, y) => [x + desktop.x, y + desktop.y]);
+  return photographScreen(random, { picture: desktop.screen, truth });
+}
+
+/** A camera before the middle of a screen: turned a little, one side a little nearer. */
+interface Stand {
+  /** The camera's pixels for one of the screen. */
+  scale: number;
+  turn: number;
+  nearerX: number;
+  nearerY: number;
+}
+
+/** Which points of the photo and of the screen belong together. */
+function placeBefore({ w, h }: PixelImage, { scale, turn, nearerX, nearerY }: Stand) {
+  const photo = { w: Math.round(w * scale + 2 * BEZEL), h: Math.round(h * scale + 2 * BEZEL) };
+  const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
+  return {
+    ...photo,
+    screenPoint(u: number, v: number): Point {
+      const [a, b] = [u - photo.w / 2, v - photo.h / 2];
+      const depth = (1 + nearerX * a + nearerY * b) * scale;
+      return [w / 2 + (cos * a - sin * b) / depth, h / 2 + (sin * a + cos * b) / depth];
+    },
+    photoPoint(x: number, y: number): Point {
+      const [p, q] = [(x - w / 2) * scale, (y - h / 2) * scale];
+      const [a, b] = [cos - p * nearerX, -sin - p * nearerY];
+      const [c, d] = [sin - q * nearerX, cos - q * nearerY];
+      const determinant = a * d - b * c;
+      return [photo.w / 2 + (p * d - q * b) / determinant, photo.h / 2 + (q * a - p * c) / determinant];
+    },
+  };
+}
+
+/**
+ * A screen under a camera: its coloured stripes beat with the camera's own pixels, on the white paper too.
+ * `straightened` sets the photo upright again, as the engine does before it cuts cells.
+ */
+export function photographScreen(
+  random: Random,
+  { picture: screen, truth }: Chart,
+  straightened = false,
+): Chart {
   const scale = Math.min(random.between(1.3, 2.4), 2900 / screen.w);
-  const w = Math.round(screen.w * scale + 2 * BEZEL);
-  const h = Math.round(screen.h * scale + 2 * BEZEL);
   const turn = random.normal(0.02);
   const [nearerX, nearerY] = [random.normal(3e-5), random.normal(3e-5)];
-  const [cos, sin] = [Math.cos(turn), Math.sin(turn)];
-  const screenPoint = (u: number, v: number): Point => {
-    const [a, b] = [u - w / 2, v - h / 2];
-    const depth = (1 + nearerX * a + nearerY * b) * scale;
-    return [screen.w / 2 + (cos * a - sin * b) / depth, screen.h / 2 + (sin * a + cos * b) / depth];
-  };
-  const photoPoint = ([x, y]: Point): Point => {
-    let at: Point = [w / 2, h / 2];
-    for (let step = 0; step < 12; step++) {
-      const [a, b] = screenPoint(...at);
-      at = [at[0] + (x - a) * scale, at[1] + (y - b) * scale];
-    }
-    return at;
-  };
-
-  const sensor = expose(random, screen, w, h, screenPoint);
+  const camera = placeBefore(screen, { scale, turn, nearerX, nearerY });
+  const sensor = expose(random, screen, camera.w, camera.h, camera.screenPoint);
   const light = chooseLight(random);
   const lit = {
     ...light,
@@ -43,11 +73,24 @@ export function onMonitor(random: Random, faces: readonly Face[], chart: Chart):
     haze: light.haze / 2,
     noise: Math.min(4, light.noise),
   };
-  const shot = relight(random, blur(develop(sensor, w, h), random.between(0.5, 1)), lit);
-  const truth = moveTruth(chart.truth, (x, y) => photoPoint([x + desktop.x, y + desktop.y]));
+  const shot = relight(random, blur(develop(sensor, camera.w, camera.h), random.between(0.5, 1)), lit);
+  const photo = recompress(shot, random.between(75, 95));
+  const blurred = CAMERA_BLUR / (scale * Math.min(truth.lattice.pitchX, truth.lattice.pitchY));
+  const tagged = {
+    ...truth,
+    print: truth.print && {
+      ...truth.print,
+      blur: Math.hypot(truth.print.blur, blurred),
+      noise: lit.noise,
+      light: lit.level,
+    },
+    tags: [...truth.tags, 'monitor'],
+  };
+  if (!straightened) return { picture: photo, truth: moveTruth(tagged, camera.photoPoint) };
+  const upright = placeBefore(screen, { scale, turn: 0, nearerX: 0, nearerY: 0 });
   return {
-    picture: recompress(shot, random.between(75, 95)),
-    truth: { ...truth, tags: [...truth.tags, 'monitor'] },
+    picture: redraw(photo, (u, v) => camera.photoPoint(...upright.screenPoint(u, v))),
+    truth: moveTruth(tagged, upright.photoPoint),
   };
 }
 

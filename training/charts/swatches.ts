@@ -2,6 +2,7 @@ import { LETTERS } from '../../lane/colour/codes.ts';
 import { BEADS, type Bead, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
 import { chooseLook, type LegendKind, type Look } from './look.ts';
+import { photographScreen } from './monitor.ts';
 import { drawPage } from './page.ts';
 import type { Random } from './random.ts';
 import type { Chart } from './truth.ts';
@@ -47,11 +48,12 @@ function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look
 }
 
 /** How charts reach the engine, and how many come each way. */
-export const WAYS = { exported: 15, 'passed around': 45, photographed: 40 };
+export const WAYS = { exported: 12, 'passed around': 38, photographed: 30, monitor: 20 };
 export type Way = keyof typeof WAYS;
 
 /** Swatches as they reach the engine, with cells of all sizes that codes are still printed in. */
 export function sentSwatches(random: Random, faces: readonly Face[], way: Way): Chart {
+  if (way === 'monitor') return shownOnMonitor(random, faces);
   const drawn = drawSwatches(random, faces);
   const pitch = random.chance(0.75) ? random.size(12, 30) : random.size(14, 62);
   const scale = pitch / drawn.truth.lattice.pitchX;
@@ -64,6 +66,14 @@ export function sentSwatches(random: Random, faces: readonly Face[], way: Way): 
   const camera = random.size(0.8, 1.8);
   const photo = photographed(random, rescaled(drawn, scale * camera, 'high'));
   return passAround(random, photo, 1 / camera);
+}
+
+/** Cells as large as people show charts on their monitors. */
+function shownOnMonitor(random: Random, faces: readonly Face[]): Chart {
+  const shown = drawSwatches(random, faces, { pitch: random.whole(17, 32) });
+  const photo = photographScreen(random, shown, true);
+  // Larger photos than the engine works on are made smaller first.
+  return random.chance(0.3) ? rescaled(photo, random.between(0.6, 1), 'high') : photo;
 }
 
 /** A legend with many entries, large enough to be read. */
