@@ -106,19 +106,29 @@ export function downscaleRGB(image: PixelImage, maxEdge: number): PixelImage {
   return { rgb, w, h };
 }
 
+/** Longer than a few cells, so that nothing printed shows in a rim's mean colours. */
+const RIM_SHARE = 0.05;
+
 /**
  * A picture moved or bent within its frame: `sourceOf` says where the colour of a place comes from. What lies outside
- * repeats the picture's rim.
+ * is ground in the colours of the picture's rim: its very pixels would become stripes, which look like lines.
  */
 export function redraw(
-  { rgb: source, w, h }: PixelImage,
+  image: PixelImage,
   sourceOf: (x: number, y: number) => readonly [x: number, y: number],
 ): PixelImage {
+  const { rgb: source, w, h } = image;
   const rgb = new Uint8Array(source.length);
+  const groundAt = surroundings(image);
   let to = 0;
   for (let y = 0; y < h; y++) {
     for (let x = 0; x < w; x++) {
       const [sx, sy] = sourceOf(x + 0.5, y + 0.5);
+      if (sx < 0 || sy < 0 || sx > w || sy > h) {
+        rgb.set(groundAt(sx, sy), to);
+        to += 3;
+        continue;
+      }
       const px = Math.max(0, Math.min(w - 1.001, sx - 0.5));
       const py = Math.max(0, Math.min(h - 1.001, sy - 0.5));
       const left = Math.floor(px);
@@ -134,4 +144,39 @@ export function redraw(
     }
   }
   return { rgb, w, h };
+}
+
+/** The colours that go on around a picture. */
+function surroundings({ rgb, w, h }: PixelImage): (x: number, y: number) => Uint8Array {
+  const left = softened(h, (y) => y * w, rgb);
+  const right = softened(h, (y) => y * w + w - 1, rgb);
+  const top = softened(w, (x) => x, rgb);
+  const bottom = softened(w, (x) => (h - 1) * w + x, rgb);
+  const within = (at: number, length: number) => 3 * Math.max(0, Math.min(length - 1, Math.floor(at)));
+  return (x, y) => {
+    const beside = Math.max(-x, x - w);
+    const [side, at] =
+      beside > Math.max(-y, y - h)
+        ? [x < 0 ? left : right, within(y, h)]
+        : [y < 0 ? top : bottom, within(x, w)];
+    return side.subarray(at, at + 3);
+  };
+}
+
+/** The colours along one side, each a mean of its neighbourhood. */
+function softened(length: number, pixelAt: (i: number) => number, rgb: Uint8Array): Uint8Array {
+  const sums = new Float64Array(3 * (length + 1));
+  for (let i = 0; i < length; i++) {
+    const pixel = 3 * pixelAt(i);
+    for (let c = 0; c < 3; c++) sums[3 * (i + 1) + c] = sums[3 * i + c] + rgb[pixel + c];
+  }
+  const reach = Math.ceil(RIM_SHARE * length);
+  const soft = new Uint8Array(3 * length);
+  for (let i = 0; i < length; i++) {
+    const first = Math.max(0, i - reach);
+    const end = Math.min(length, i + reach + 1);
+    for (let c = 0; c < 3; c++)
+      soft[3 * i + c] = (sums[3 * end + c] - sums[3 * first + c]) / (end - first) + 0.5;
+  }
+  return soft;
 }
