@@ -1,6 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import type { Rgb } from '../../lane/colour/lab.ts';
-import { css, grey, lumaOf, WHITE } from './colours.ts';
+import { type Bead, BLACK, css, grey, lumaOf, mix, WHITE } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import { inkOn, type Look, printedAs } from './look.ts';
 import type { Pattern } from './pattern.ts';
@@ -48,10 +48,7 @@ export function drawCells(
       }
       const bead = look.beads[number];
       drawBead(ctx, look, bead.colour, x, y, w, h);
-      if (look.printed) {
-        ctx.fillStyle = css(inkOn(bead.colour, look));
-        ctx.fillText(printedAs(bead.code, look.padded), x + w / 2, y + baseline);
-      }
+      if (look.printed) drawCode(ctx, look, bead, x + w / 2, y + baseline);
     }
   }
   if (look.lines) drawLines(ctx, look, look.lines, x0, y0);
@@ -64,17 +61,47 @@ export function drawCells(
     noise: 0,
     light: 1,
     contrast: new Map(
-      look.beads.map(({ code, colour }) => [code, Math.abs(lumaOf(inkOn(colour, look)) - lumaOf(colour))]),
+      look.beads.map(({ code, colour }) => {
+        const ground = groundOf(colour, look);
+        return [
+          code,
+          Math.abs(lumaOf(inkOn(ground, look)) - lumaOf(look.outline ? outlineOn(ground, look) : ground)),
+        ];
+      }),
     ),
   };
 }
 
+/** What a code stands on. */
+const groundOf = (colour: Rgb, { cell }: Look): Rgb => (cell === 'ring' ? mix(colour, WHITE, 0.75) : colour);
+
+const outlineOn = (ground: Rgb, look: Look): Rgb => (lumaOf(inkOn(ground, look)) > 128 ? BLACK : WHITE);
+
+function drawCode(ctx: SKRSContext2D, look: Look, { code, colour }: Bead, x: number, baseline: number): void {
+  const ground = groundOf(colour, look);
+  const text = printedAs(code, look.padded);
+  if (look.outline) {
+    ctx.strokeStyle = css(outlineOn(ground, look));
+    ctx.lineWidth = 2 * look.outline * look.codeSize * look.pitch;
+    ctx.lineJoin = 'round';
+    ctx.strokeText(text, x, baseline);
+  }
+  ctx.fillStyle = css(inkOn(ground, look));
+  ctx.fillText(text, x, baseline);
+}
+
 function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: number, w: number, h: number) {
   ctx.fillStyle = css(colour);
-  if (look.cell === 'round') {
-    ctx.beginPath();
-    ctx.arc(x + w / 2, y + h / 2, Math.min(w, h) / 2 - 0.5, 0, 2 * Math.PI);
-    ctx.fill();
+  if (look.cell === 'round' || look.cell === 'ring') {
+    const disc = (radius: number) => {
+      ctx.beginPath();
+      ctx.arc(x + w / 2, y + h / 2, radius, 0, 2 * Math.PI);
+      ctx.fill();
+    };
+    disc(Math.min(w, h) / 2 - 0.5);
+    if (look.cell === 'round') return;
+    ctx.fillStyle = css(groundOf(colour, look));
+    disc(0.37 * Math.min(w, h));
     return;
   }
   const gutter = look.cell === 'gutter' ? Math.max(1, Math.round(look.pitch * 0.05)) : 0;

@@ -51,7 +51,10 @@ export interface Look {
   darkInkFrom: number;
   /** How strongly codes stand out from their bead, up to 1. */
   inkStrength: number;
-  cell: 'square' | 'gutter' | 'round';
+  /** How far each character's outline of the opposite brightness reaches, as a share of the font's height. */
+  outline: number;
+  /** Rings are beads with a bright middle, where the code stands. */
+  cell: 'square' | 'gutter' | 'round' | 'ring';
   /** What an empty cell shows. */
   empty: 'paper' | 'white' | 'grey' | 'checkers' | 'cross' | 'dot';
   paper: Rgb;
@@ -160,6 +163,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     codeSize: random.between(0.34, 0.6),
     darkInkFrom: random.between(100, 165),
     inkStrength: random.chance(0.7) ? 1 : random.between(0.5, 1),
+    outline: 0,
     cell: pitch < 12 ? 'square' : random.weighted({ square: 82, gutter: 11, round: 7 }),
     empty: random.weighted({ paper: 50, white: 27, grey: 8, checkers: 8, cross: 4, dot: 3 }),
     paper: choosePaper(random),
@@ -186,6 +190,16 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     watermark: random.chance(0.1),
     legendPlace: random.weighted({ below: 84, above: 6, beside: 10 }),
     ...wish,
+  };
+}
+
+/** Codes with an outline, mostly white on every bead; or beads drawn as rings around their code. */
+export function chooseRareCells(random: Random): Partial<Look> {
+  if (random.chance(0.3)) return { cell: 'ring', codeSize: random.between(0.3, 0.4) };
+  return {
+    cell: 'square',
+    outline: random.between(0.06, 0.16),
+    ...(random.chance(0.7) && { darkInkFrom: 256 }),
   };
 }
 

@@ -1,7 +1,7 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { BEADS, type Bead, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
-import { chooseLook, type LegendKind, type Look } from './look.ts';
+import { chooseLook, chooseRareCells, type LegendKind, type Look } from './look.ts';
 import { photographScreen } from './monitor.ts';
 import { drawPage } from './page.ts';
 import type { Random } from './random.ts';
@@ -38,6 +38,7 @@ function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look
     legend: 'none',
     title: false,
     screen: false,
+    ...(random.chance(0.16) && chooseRareCells(random)),
     ...wish,
   });
   const emptyShare = random.pick([0.04, 0.1, 0.3]);

@@ -1,6 +1,6 @@
 import { chooseBend, FLAT, type Pose } from './camera.ts';
 import { heldOutFaces } from './fonts.ts';
-import { chooseLook, type Look } from './look.ts';
+import { chooseLook, chooseRareCells, type Look } from './look.ts';
 import { onMonitor } from './monitor.ts';
 import { drawPage } from './page.ts';
 import { drawPattern, type Pattern } from './pattern.ts';
@@ -204,6 +204,10 @@ const DRAW = {
     const rows = random.whole(100, Math.min(200, Math.floor(25_000 / cols)));
     const pitch = Math.min(20, Math.floor(2900 / Math.max(cols, rows)));
     return readablePage(random, { cols, rows, pitch, lines: null, border: 0, cell: 'square', codeSize: 0.5 });
+  },
+  'outlined codes and rings': (random) => {
+    const [cols, rows] = [random.whole(16, 60), random.whole(16, 60)];
+    return readablePage(random, { cols, rows, pitch: random.whole(26, 44), ...chooseRareCells(random) });
   },
 } satisfies Record<string, (random: Random) => Chart>;
 
