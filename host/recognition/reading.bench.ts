@@ -2,13 +2,12 @@ import { normCode } from '../../lane/colour/codes.ts';
 import { createContext } from '../../lane/core/context.ts';
 import type { ReadChart } from '../../lane/driver/result.ts';
 import { createEngine } from '../../lane/engine.ts';
-import type { PixelImage } from '../../lane/image/types.ts';
-import { nodeHost } from '../../lane/node/host.ts';
 import type { LaneFullResult } from '../../lane/phone/result.ts';
 import { Random } from '../../training/charts/random.ts';
 import { TEST_KINDS, testCharts } from '../../training/charts/test-charts.ts';
 import type { Chart } from '../../training/charts/truth.ts';
 import { photographed } from '../../training/charts/wear.ts';
+import { drawnHost, type Switches, wordsAndSwitches } from '../../training/measure/drawn.ts';
 import { total } from '../../training/measure/figures.ts';
 import { type CorrectionFigures, measureStages } from '../../training/measure/stages.ts';
 import { createPhoneReader } from '../phone/lane/in-process.ts';
@@ -45,16 +44,6 @@ interface Reading {
   seconds: number;
   /** The app would show the grid without a word of warning. */
   calledGood: boolean;
-}
-
-type Switches = Record<string, string>;
-
-/** An engine's host whose decoders answer the drawn picture that is set here, whatever file they are given. */
-function drawnHost(switches: Switches) {
-  const drawn: { picture: PixelImage } = { picture: { rgb: new Uint8Array(), w: 0, h: 0 } };
-  const decode = () => drawn.picture;
-  const decoders = { png: decode, jpeg: decode, libvips: async () => null };
-  return { drawn, host: { ...nodeHost, decoders, env: { ...nodeHost.env, ...switches } } };
 }
 
 /** Reads charts by the whole road from picture to grid, and compares with what they show. */
@@ -128,10 +117,7 @@ const kindsNamed = (part: string) => Object.entries(KINDS).filter(([name]) => na
  * The engine's switches can be set among them, as in "TOP_RULER_TRIM=0".
  */
 export async function bench(...said: string[]): Promise<void> {
-  const switches = Object.fromEntries(
-    said.filter((word) => word.includes('=')).map((word) => word.split('=')),
-  );
-  const words = said.filter((word) => !word.includes('='));
+  const { words, switches } = wordsAndSwitches(said);
   if (words[0] === 'stages') return benchStages(switches, ...words.slice(1));
   const isPhone = words[0] === 'phone';
   const [part = '', charts = '20', seed = '0'] = isPhone ? words.slice(1) : words;

@@ -92,6 +92,28 @@ test('a lattice that a person confirmed is taken as given', async () => {
 });
 
 test.each([
+  ['is searched for beads', null, true],
+  [
+    'is not when a pitch came without a size',
+    { originX: 0, originY: 0, pitchX: 12, pitchY: 12, cols: 0, rows: 0 },
+    false,
+  ],
+])('a page without lines %s', async (_, given, isSearched) => {
+  let looks = 0;
+  const openModel: typeof nodeHost.openModel = async (path, options) => {
+    const model = await nodeHost.openModel(path, options);
+    const run: typeof model.run = (inputs) => {
+      if (path.includes('bcdet')) looks++;
+      return model.run(inputs);
+    };
+    return { ...model, run };
+  };
+  const blank = { rgb: new Uint8Array(3e5).fill(255), w: 500, h: 200 };
+  await recognize(ctx({}, { openModel, decoders: { png: () => blank } }), HEART, given);
+  expect(looks > 0).toBe(isSearched);
+});
+
+test.each([
   [
     'no chart',
     { decoders: { png: () => ({ rgb: new Uint8Array(3e5).fill(255), w: 500, h: 200 }) } },

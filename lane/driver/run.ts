@@ -52,7 +52,7 @@ import { decideRoute } from './stages/route.ts';
 import { findTilt, straightened } from './stages/straighten.ts';
 import { stripEmbed } from './stages/strip-embed.ts';
 import { rereadAsText, reviewKey } from './stages/text-review.ts';
-import type { RunPicture } from './state.ts';
+import type { RunMarks, RunPicture } from './state.ts';
 import { readFast } from './thin-route.ts';
 
 type Stages = Readonly<Record<string, Stage>>;
@@ -133,7 +133,9 @@ export async function recognizeOpenly(
   stages: Stages = { ...READING, ...CORRECTIONS },
 ): Promise<Reading> {
   const t0 = engine.host.now();
-  return readPicture(engine, stages, { ...(await openPicture(engine, imgBuf, geomOverride)), marks: {}, t0 });
+  // A pitch without a size is no lattice, yet whoever gives one saw lines.
+  const marks: RunMarks = geomOverride && geomOverride.pitchX > 0 ? { byLines: true } : {};
+  return readPicture(engine, stages, { ...(await openPicture(engine, imgBuf, geomOverride)), marks, t0 });
 }
 
 /** An uploaded picture, set upright, and a lattice of its pixels where that lies then. */

@@ -55,6 +55,8 @@ export interface RunMarks {
   pitch2x?: true;
   /** Don't move the lattice's origin by what the cells read like. */
   keepsOrigin?: true;
+  /** Look for the lattice by its lines only, not by its beads. */
+  byLines?: true;
   /** The rows of the picture in which a person framed the legend, the last one excluded. */
   legendRows?: { y0: number; y1: number };
   /** Lattice and cells as the first run read them. */

@@ -1,85 +1,133 @@
-import { drawAnyChart } from '../../training/charts/any-chart.ts';
 import { heldOutFaces } from '../../training/charts/fonts.ts';
 import { chooseLook } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
+import { TEST_KINDS, type TestKind, testCharts } from '../../training/charts/test-charts.ts';
 import type { Chart } from '../../training/charts/truth.ts';
+import {
+  drawnHost,
+  rememberingModels,
+  type Switches,
+  wordsAndSwitches,
+} from '../../training/measure/drawn.ts';
+import { percent, total } from '../../training/measure/figures.ts';
+import { codeKey } from '../colour/codes.ts';
 import { createContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { Reading } from '../driver/reading.ts';
+import { recognizeOpenly } from '../driver/run.ts';
+import { cellRead } from '../driver/stages/cell-read.ts';
+import { geometry } from '../driver/stages/geometry.ts';
+import type { PixelImage } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
-import { GC } from './features.ts';
-import { isLattice } from './geometry.ts';
 import { locate } from './locate.ts';
 
 /** Far from the seeds of trainings and other benches. */
 const FIRST_SEED = 0x10ca_0000;
-const CHARTS = 200;
 
-/** The search as it is, and without one stage at a time. */
-const VARIANTS: Record<string, Record<string, string>> = {
-  'all stages': {},
-  'without the refit to printed lines': { LINE_REFINE_OFF: '1' },
-  'without the half-pitch guard': { GRID_PITCH2X: '0' },
-  'without the rescue of strips': { STRIP_RESCUE_OFF: '1' },
-  'without the second box model': { GRIDCROP_OFF: '1' },
-  'answering the box moved to the beads': { BOUND_HEUR: '1' },
+/** What finds a chart's cells, and the switch that leaves each out. */
+const STAGES: Record<string, Switches> = {
+  'refit to printed lines': { LINE_REFINE_OFF: '1' },
+  'half-pitch guard': { GRID_PITCH2X: '0' },
+  'rescue of strips': { STRIP_RESCUE_OFF: '1' },
+  'second box model': { GRIDCROP_OFF: '1' },
+  'lattice by beads': { BEAD_GRID: '0' },
+  'closer look at corners': { FS_RETRY_OFF: '1' },
+  'rows follow print': { ROWCALIB_OFF: '1' },
+  'origin follows codes': { OYCALIB_OFF: '1' },
+  'columns follow print': { COLCALIB: '0' },
+  'chips cut off': { SWALLOW_STRIP: '0' },
+  'rulers cut off': { TOP_RULER_TRIM: '0' },
 };
 
-/** Charts of 16 to 150 cells a side that fit the boundary model's canvas with their margins. */
-function* freshCharts(): Generator<Chart> {
-  const faces = heldOutFaces();
-  for (let seed = FIRST_SEED, drawn = 0; drawn < CHARTS; seed++) {
-    const random = new Random(seed);
-    const cols = Math.round(random.size(16, 150));
-    const rows = Math.round(Math.min(150, Math.max(16, cols * random.size(0.6, 1.7))));
-    const chart = drawAnyChart(random, faces, { cols, rows });
-    const { pitchX, pitchY } = chart.truth.lattice;
-    if (Math.max(chart.picture.w / pitchX, chart.picture.h / pitchY) >= GC - 1) continue;
-    drawn++;
-    yield chart;
+interface Found {
+  /** As many columns and rows as the chart has. */
+  exact: number;
+  /** Its first and last lines where the chart's are, to 2 and 3 pixels. */
+  placed: number;
+  /** All of them to half a pixel. */
+  close: number;
+  /** Beads whose code was read right before any correction; the lattice cuts others. */
+  beads: number;
+}
+
+function compare({ answer }: Reading, { truth: { lattice, codes } }: Chart): Found {
+  if (!answer.ok || answer.cols !== lattice.cols || answer.rows !== lattice.rows) {
+    return { exact: 0, placed: 0, close: 0, beads: 0 };
   }
-}
-
-interface Misses {
-  counts: boolean;
-  origin: number;
-  end: number;
-}
-
-/** How far a lattice begins and ends from the true one, in pixels. */
-function missesOf(found: GridGeometry, truth: GridGeometry): Misses {
-  const x = found.originX - truth.originX;
-  const y = found.originY - truth.originY;
-  const right = x + found.cols * found.pitchX - truth.cols * truth.pitchX;
-  const bottom = y + found.rows * found.pitchY - truth.rows * truth.pitchY;
+  // Large pictures are read smaller.
+  const [x, y] = [
+    answer.originX / answer.scale - lattice.originX,
+    answer.originY / answer.scale - lattice.originY,
+  ];
+  const origin = Math.max(Math.abs(x), Math.abs(y));
+  const right = x + answer.cols * (answer.pitchX / answer.scale - lattice.pitchX);
+  const bottom = y + answer.rows * (answer.pitchY / answer.scale - lattice.pitchY);
+  const end = Math.max(Math.abs(right), Math.abs(bottom));
   return {
-    counts: found.cols !== truth.cols || found.rows !== truth.rows,
-    origin: Math.max(Math.abs(x), Math.abs(y)),
-    end: Math.max(Math.abs(right), Math.abs(bottom)),
+    exact: 1,
+    placed: Number(origin <= 2 && end <= 3),
+    close: Number(Math.max(origin, end) <= 0.5),
+    beads: codes.filter((code, i) => code && codeKey(answer.grid[i] ?? '') === code).length,
   };
 }
 
-async function measureAccuracy(models: ModelSessions): Promise<void> {
-  const found = Object.entries(VARIANTS).map(([name, env]) => ({
-    name,
-    ctx: createContext({ ...nodeHost, env }),
-    misses: [] as Misses[],
-  }));
-  for (const { picture, truth } of freshCharts()) {
-    for (const { ctx, misses } of found) {
-      const located = await locate(ctx, models, picture.rgb, picture.w, picture.h);
-      if (isLattice(located)) misses.push(missesOf(located, truth.lattice));
-    }
+/** Finds the cells of drawn charts and reads them once; `env` may be changed between two of them. */
+function createFinder(switches: Switches) {
+  const { drawn, host } = drawnHost(switches);
+  const { openModel, forget } = rememberingModels(host);
+  const ctx = createContext({ ...host, openModel, log: () => {} });
+  const find = async (chart: Chart): Promise<Found> => {
+    drawn.picture = chart.picture;
+    const stages = { geometry, 'cell-read': cellRead };
+    return compare(await recognizeOpenly(ctx, new Uint8Array(), null, stages), chart);
+  };
+  return { env: host.env, find, forget };
+}
+
+async function measureKind(kind: TestKind, charts: Iterable<Chart>, switches: Switches): Promise<void> {
+  const { find, forget } = createFinder(switches);
+  const found: Found[] = [];
+  let beads = 0;
+  for (const chart of charts) {
+    found.push(await find(chart));
+    beads += chart.truth.codes.filter(Boolean).length;
+    forget();
   }
-  const percent = (part: unknown[]) => `${((100 * part.length) / CHARTS).toFixed(1).padStart(5)} %`;
-  for (const { name, misses } of found) {
-    const exact = misses.filter(({ counts }) => !counts);
-    const placed = exact.filter(({ origin, end }) => origin <= 2 && end <= 3);
-    const close = exact.filter(({ origin, end }) => Math.max(origin, end) <= 0.5);
+  const sum = total(found);
+  const shares = [sum.exact, sum.placed, sum.close].map((part) => percent(part, found.length).padStart(9));
+  console.log(
+    `  ${kind.padEnd(30)} size exact ${shares[0]}, in place too ${shares[1]}, to half a pixel ${shares[2]}, beads read ${percent(sum.beads, beads)}`,
+  );
+}
+
+/** Prints which sizes and beads each stage wins, and which would be right without it. */
+async function measureStages(kind: TestKind, charts: Iterable<Chart>, switches: Switches): Promise<void> {
+  const { env, find, forget } = createFinder(switches);
+  const changes = Object.fromEntries(
+    Object.keys(STAGES).map((name) => [name, { won: 0, cost: 0, beadsWon: 0, beadsCost: 0 }]),
+  );
+  for (const chart of charts) {
+    const whole = await find(chart);
+    for (const [name, off] of Object.entries(STAGES)) {
+      const before = { ...env };
+      Object.assign(env, off);
+      const without = await find(chart);
+      for (const key in off) env[key] = before[key];
+      const change = changes[name];
+      change.won += Math.max(0, whole.exact - without.exact);
+      change.cost += Math.max(0, without.exact - whole.exact);
+      change.beadsWon += Math.max(0, whole.beads - without.beads);
+      change.beadsCost += Math.max(0, without.beads - whole.beads);
+    }
+    forget();
+  }
+  console.log(`  ${kind}`);
+  for (const [name, { won, cost, beadsWon, beadsCost }] of Object.entries(changes)) {
+    if (!(won + cost + beadsWon + beadsCost)) continue;
     console.log(
-      `  ${name.padEnd(40)} columns and rows exact ${percent(exact)}, in place too ${percent(placed)}, within half a pixel ${percent(close)}`,
+      `    ${name.padEnd(26)} sizes won ${won}, cost ${cost}; beads won ${beadsWon}, cost ${beadsCost}`,
     );
   }
 }
@@ -146,9 +194,19 @@ async function measureTime(models: ModelSessions): Promise<void> {
 const middleOf = <Time extends { ratio: number }>(times: Time[]): Time =>
   times.sort((a, b) => a.ratio - b.ratio)[times.length >> 1];
 
-export async function bench(): Promise<void> {
-  const models = await getSessions(createContext(nodeHost));
+/**
+ * Prints per kind of chart how often its cells are found, and how long a search takes on large pictures. After the
+ * bench's name may stand a part of the kinds' names, how many charts of each, a seed, and switches of the engine. With
+ * "stages" before them, what each stage won and cost.
+ */
+export async function bench(...said: string[]): Promise<void> {
+  const { words, switches } = wordsAndSwitches(said);
   // First: once a JPEG was decoded, the process checks every access to its arrays, and all of this takes a fifth longer.
-  await measureTime(models);
-  await measureAccuracy(models);
+  if (!words.length) await measureTime(await getSessions(createContext(nodeHost)));
+  const byStage = words[0] === 'stages';
+  const [part = '', charts = '20', seed = '0'] = byStage ? words.slice(1) : words;
+  const measure = byStage ? measureStages : measureKind;
+  for (const kind of TEST_KINDS.filter((name) => name.includes(part))) {
+    await measure(kind, testCharts(Number(charts), kind, Number(seed)), switches);
+  }
 }

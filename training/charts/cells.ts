@@ -46,11 +46,11 @@ export function drawCells(
         drawEmpty(ctx, look, x, y, w, h);
         continue;
       }
-      const bead = look.beads[number];
-      drawBead(ctx, look, bead.colour, x, y, w, h);
-      if (look.printed) drawCode(ctx, look, bead, x + w / 2, y + baseline);
+      drawBead(ctx, look, look.beads[number].colour, x, y, w, h);
     }
   }
+  // After all beads: a code may reach over its own.
+  if (look.printed) drawCodes(ctx, look, pattern, x0, y0, baseline);
   if (look.lines) drawLines(ctx, look, look.lines, x0, y0);
   if (!look.printed) return null;
   return {
@@ -88,6 +88,26 @@ function drawCode(ctx: SKRSContext2D, look: Look, { code, colour }: Bead, x: num
   }
   ctx.fillStyle = css(inkOn(ground, look));
   ctx.fillText(text, x, baseline);
+}
+
+/** Prints the codes; they may run away from their beads. */
+function drawCodes(
+  ctx: SKRSContext2D,
+  look: Look,
+  pattern: Pattern,
+  x0: number,
+  y0: number,
+  baseline: number,
+) {
+  const { cols, pitch, codeStep } = look;
+  for (const [i, number] of pattern.entries()) {
+    if (number < 0) continue;
+    const [column, row] = [i % cols, Math.floor(i / cols)];
+    const x = edge(x0, column, pitch);
+    const centre = x + (edge(x0, column + 1, pitch) - x) / 2 + (codeStep.x - 1) * column * pitch;
+    const foot = edge(y0, row, pitch) + baseline + (codeStep.y - 1) * row * pitch;
+    drawCode(ctx, look, look.beads[number], centre, foot);
+  }
 }
 
 function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: number, w: number, h: number) {

@@ -47,6 +47,8 @@ export interface Look {
   padded: boolean;
   /** Height of the code's font, as a share of the pitch. */
   codeSize: number;
+  /** From one code to the next, in cells: with anything but 1 the print runs away from its beads. */
+  codeStep: { x: number; y: number };
   /** From this brightness of the bead on its code is dark. */
   darkInkFrom: number;
   /** How strongly codes stand out from their bead, up to 1. */
@@ -161,6 +163,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     printed: random.chance(0.88),
     padded: random.chance(0.25),
     codeSize: random.between(0.34, 0.6),
+    codeStep: { x: 1, y: 1 },
     darkInkFrom: random.between(100, 165),
     inkStrength: random.chance(0.7) ? 1 : random.between(0.5, 1),
     outline: 0,

@@ -209,6 +209,15 @@ const DRAW = {
     const [cols, rows] = [random.whole(16, 60), random.whole(16, 60)];
     return readablePage(random, { cols, rows, pitch: random.whole(26, 44), ...chooseRareCells(random) });
   },
+  'drifting print': (random) => {
+    const [cols, rows] = [random.whole(36, 90), random.whole(36, 90)];
+    const codeStep = random.pick([
+      { x: 1 - random.between(0.4, 0.9) / cols, y: 1 },
+      { x: 1, y: 1 - random.between(0.4, 0.9) / rows },
+    ]);
+    const pitch = random.whole(20, Math.min(32, Math.floor(2600 / Math.max(cols, rows))));
+    return readablePage(random, { cols, rows, pitch, codeStep, lines: null, border: 0, cell: 'square' });
+  },
 } satisfies Record<string, (random: Random) => Chart>;
 
 export type TestKind = keyof typeof DRAW;

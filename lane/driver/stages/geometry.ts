@@ -88,12 +88,12 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
 
 async function findLattice(
   ctx: EngineContext,
-  { sessions, picture, grid }: RecognitionRun,
+  { sessions, picture, grid, marks }: RecognitionRun,
 ): Promise<Located> {
   const locateWith = (opts?: LocateOptions) => locate(ctx, sessions, picture.rgb, picture.w, picture.h, opts);
   const first = await locateWith();
   const loc = isLattice(first) ? await settlePitch(ctx, sessions, picture, first, locateWith) : first;
-  const rescued = await rescueByBeads(ctx, sessions, picture, loc, locateWith);
+  const rescued = marks.byLines ? null : await rescueByBeads(ctx, sessions, picture, loc, locateWith);
   grid.beadRescued = rescued !== null;
   if (rescued) return rescued;
   if (ctx.setting('FS_RETRY_OFF') || !isLattice(loc) || !isCollapsed(loc)) return loc;
