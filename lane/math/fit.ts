@@ -30,3 +30,9 @@ export function fitLine(xs: Numbers, ys: Numbers, weights?: Numbers): Line | nul
   slope /= spread;
   return { slope, intercept: meanY - slope * meanX };
 }
+
+/** How far beside the middle one of three neighbouring values the parabola through them is highest. */
+export function summitBeside(before: number, here: number, after: number): number {
+  const bend = before - 2 * here + after;
+  return Math.abs(bend) > 1e-12 ? (0.5 * (before - after)) / bend : 0;
+}

@@ -35,6 +35,12 @@ test('beads give their lattice to a fraction of a pixel, without the few marks b
   expect(fitBeadLattice({ ...heat, values: heat.values.map(() => 0.3) })).toBeNull();
 });
 
+test('a pitch holds from end to end of a chart with many small beads', () => {
+  const fit = fitBeadLattice(heatOf(9.4, 144, 114, (column, row) => (column * 7 + row * 3) % 11 > 3));
+  expect(fit).toMatchObject({ cols: 144, rows: 114 });
+  expect(Math.abs((fit?.pitchX ?? 0) - 9.4) * 144).toBeLessThan(1);
+});
+
 test.each<[string, number[], [number, number]]>([
   ['a single gap is bridged', [1, 1, 0.2, 1, 1], [0, 4]],
   ['two empty lines part a chart, and the first half counts', [1, 1, 0.2, 0.2, 1, 1], [0, 1]],

@@ -1,6 +1,6 @@
 import type { GridGeometry } from '../../image/types.ts';
 import { autocorrelation } from '../../math/fft.ts';
-import { fitLine } from '../../math/fit.ts';
+import { fitLine, summitBeside } from '../../math/fit.ts';
 
 /** How sure a model is, from 0 to 1, that a bead's centre lies there: one value for two pixels of the picture a side. */
 export interface BeadHeat {
@@ -86,13 +86,28 @@ export function firstPeriod(profile: Float64Array): number | null {
   if (!alike) return null;
   for (let lag = MIN_PERIOD; lag <= Math.floor(profile.length / 3); lag++) {
     const [before, here, after] = [alike[lag - 1], alike[lag], alike[lag + 1]];
-    if (here < MIN_LIKENESS || here < before || here <= after) continue;
-    const bend = before - 2 * here + after;
-    const beside = Math.abs(bend) > 1e-12 ? (0.5 * (before - after)) / bend : 0;
-    return lag + Math.max(-0.5, Math.min(0.5, beside));
+    if (here >= MIN_LIKENESS && here >= before && here > after) return sharpened(alike, summit(alike, lag));
   }
   return null;
 }
+
+/** Measures a period over ever more repeats: its first error would add up to whole beads on the way across a chart. */
+function sharpened(alike: Float64Array, first: number): number {
+  let period = first;
+  for (let repeats = 2; repeats * period <= alike.length / 2; repeats *= 2) {
+    const reach = Math.floor(period / 3);
+    const near = Math.round(repeats * period);
+    let top = near - reach;
+    for (let lag = top; lag <= near + reach; lag++) if (alike[lag] > alike[top]) top = lag;
+    if (Math.abs(top - near) === reach) break;
+    period = summit(alike, top) / repeats;
+  }
+  return period;
+}
+
+/** The top of a peak, between its samples. */
+const summit = (values: Float64Array, at: number): number =>
+  at + Math.max(-0.5, Math.min(0.5, summitBeside(values[at - 1], values[at], values[at + 1])));
 
 function bestPhase(profile: Float64Array, pitch: number): number {
   let best = { phase: 0, sum: -1 };

@@ -2,6 +2,7 @@ import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
+import { summitBeside } from '../../math/fit.ts';
 import { type Axis, strides } from '../axis.ts';
 import { coverPicture } from '../full-lattice.ts';
 import { cutOut } from '../geometry.ts';
@@ -128,17 +129,14 @@ function centreOnBeads(heat: BeadHeat, loc: GridGeometry): Pick<GridGeometry, 'o
       if (mass > best.mass) best = { x, y, mass };
     }
   }
-  const x = best.x + step * summitBeside((by) => massAt(best.x + by * step, best.y));
-  const y = best.y + step * summitBeside((by) => massAt(x, best.y + by * step));
+  const x = best.x + step * summitOf((by) => massAt(best.x + by * step, best.y));
+  const y = best.y + step * summitOf((by) => massAt(x, best.y + by * step));
   return { originX: HEAT_STEP * x - loc.pitchX / 2, originY: HEAT_STEP * y - loc.pitchY / 2 };
 }
 
-/** Where a parabola through the values at -1, 0 and 1 is highest, at most one step away. */
-function summitBeside(valueAt: (step: number) => number): number {
-  const [before, here, after] = [valueAt(-1), valueAt(0), valueAt(1)];
-  const bend = before - 2 * here + after;
-  return Math.abs(bend) > 1e-12 ? Math.max(-1, Math.min(1, (0.5 * (before - after)) / bend)) : 0;
-}
+/** Where around 0 a function is highest, at most one step away. */
+const summitOf = (valueAt: (step: number) => number): number =>
+  Math.max(-1, Math.min(1, summitBeside(valueAt(-1), valueAt(0), valueAt(1))));
 
 /** The lattice's rows without those that ran on into chips below the chart. */
 function rowsAboveChips(ctx: EngineContext, image: PixelImage, loc: GridGeometry): number {
