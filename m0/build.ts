@@ -19,7 +19,7 @@ const MODULE = 'lane/pipeline.js';
 
 /** Phones load these models; the others are the server's. */
 const MODELS =
-  /^(gridnet_v[35]|boundary_v5|gridcrop_v1|cellcnn_chipdigit_v4|cellcnn_v32smf_full|lines_tiny6|ppocrv6_.*)\.(onnx|txt)$/;
+  /^(gridnet_v[35]|boundary_v5|gridcrop_v1|cellcnn_chipdigit_v4|cellcnn_v32smf_full|legend_line_v1|lines_tiny6|ppocrv6_.*)\.(onnx|txt)$/;
 
 export async function buildScript(folder: string, name: string, entry: string): Promise<void> {
   await build({

@@ -27,6 +27,17 @@ export interface LegendEntry {
   quantityLine: Wording | null;
 }
 
+/** From here on a printed quantity is taken as read, whatever the grid shows. */
+const SURE = 0.7;
+
+/** An entry's quantity where it was surely read, or the grid shows as many; else null. */
+export function readQuantity(
+  { code, quantity, quantitySure }: LegendEntry,
+  counts: ReadonlyMap<string, number>,
+): number | null {
+  return quantity === counts.get(code) || quantitySure >= SURE ? quantity : null;
+}
+
 export interface Words {
   code: string | null;
   quantity: number | null;

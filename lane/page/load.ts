@@ -5,7 +5,7 @@ import type { PhoneEngine } from '../phone/engine.ts';
 import type { PhoneSessions } from '../phone/options.ts';
 import { fetchBytes, fetchText, loadScript } from './assets.ts';
 import type { LaneLog } from './log.ts';
-import { CELL_MODEL, PHONE_MODELS } from './models.ts';
+import { CHART_MODELS, PHONE_MODELS } from './models.ts';
 import type { Bundle } from './run.ts';
 
 /** ONNX Runtime as the page has it: its build for the web, or the shim that carries models to the phone's own. */
@@ -71,16 +71,18 @@ export function createLoader(page: Window & RuntimePage, folder: string, log: La
   const bundle = keeping(async (): Promise<Bundle> => {
     const { created, openModel } = await engine.get();
     const addressOf = (file: string) => `${folder}models/${file}`;
-    const models: Partial<Record<keyof typeof PHONE_MODELS, ModelSession>> = {};
+    const models: Partial<Record<keyof PhoneSessions, ModelSession>> = {};
     // One by one: together they would need the memory of all of them at its peak.
     for (const [role, file] of Object.entries(PHONE_MODELS)) {
       models[role as keyof typeof PHONE_MODELS] = await openModel(addressOf(file));
     }
-    const cell = await openModel(addressOf(CELL_MODEL)).catch(() => null);
+    for (const [role, file] of Object.entries(CHART_MODELS)) {
+      const model = await openModel(addressOf(file)).catch(() => null);
+      if (model) models[role as keyof typeof CHART_MODELS] = model;
+    }
     const ppDict = (await fetchText(addressOf('ppocrv6_dict.txt'))).split('\n');
     const sessions = {
       ...models,
-      ...(cell && { cell }),
       ppDict,
       ppRecPath: addressOf(PHONE_MODELS.ppRec),
       ppRecNo: null,

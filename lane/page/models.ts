@@ -12,5 +12,11 @@ export const PHONE_MODELS = {
   linesGeo: 'lines_tiny6.onnx',
 } satisfies Partial<Record<keyof PhoneSessions, string>>;
 
-/** Reads codes in cells far better than a model of any text; a phone without it reads them by that. */
-export const CELL_MODEL = 'cellcnn_v32smf_full.onnx';
+/**
+ * Small models that read codes in cells and the lines of a key far quicker and better than the reader of any text can. A
+ * phone without them does with that one.
+ */
+export const CHART_MODELS = {
+  cell: 'cellcnn_v32smf_full.onnx',
+  legendLine: 'legend_line_v1.onnx',
+} satisfies Partial<Record<keyof PhoneSessions, string>>;

@@ -19,7 +19,7 @@ export type PhoneSessions = Pick<
   | 'ppRecPath'
   | 'ppRecNo'
 > &
-  Partial<Pick<ModelSessions, 'cell'>> & {
+  Partial<Pick<ModelSessions, 'cell' | 'legendLine'>> & {
     /** In a phone's page: a text reader that runs on the processor, opened by the first stage that needs one. */
     ppRecCpu?: ModelSession | 'fail' | null;
   };

@@ -2,6 +2,7 @@ import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
 import type { RgbImage } from '../image/types.ts';
+import { readBeads } from './cells/own-key.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import { decline, isOverBudget, logLine } from './progress.ts';
 import type { LaneAnswer } from './result.ts';
@@ -23,6 +24,7 @@ export type PhoneStage = (ctx: EngineContext, run: PhoneRun) => Promise<void> | 
 export const PHONE_STAGES: Readonly<Record<string, PhoneStage>> = {
   lattice: findLattice,
   title: readTitle,
+  beads: readBeads,
   legend: readLegend,
   'missed chips': rescueChips,
   key: settleKey,

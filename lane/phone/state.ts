@@ -1,3 +1,4 @@
+import type { Buckets } from '../cells/buckets.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../glyph/ink.ts';
@@ -8,6 +9,7 @@ import type { SideTiming } from '../rulers/text-side.ts';
 import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-readers.ts';
 import { type NativeReader, ppVocab } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
+import type { Look } from './cells/marks.ts';
 import type { SwatchMatch } from './cells/swatch-match.ts';
 import type { LegendAudit, LegendProfile, LegendReads } from './legend/types.ts';
 import type { LineLattice } from './lines/detect.ts';
@@ -125,6 +127,12 @@ export interface PhoneRun {
   /** The lattice that the legend is looked for with, and that candidates vary. */
   loc: GridGeometry;
 
+  /** The numbers beside `loc` count as many cells. */
+  isCounted: boolean;
+  /** What can surely be read in the cells of `loc`; null where most are illegible, or no model reads them well. */
+  beads: Buckets | null;
+  /** How the chart marks empty cells, if it does. */
+  mark: Look | null;
   title: TitleSpec | null;
   /** `loc`, corrected by what the title says. */
   titled: GridGeometry;
@@ -183,6 +191,9 @@ export function createPhoneRun(start: Start): PhoneRun {
     checks: [],
     rulers: null,
     loc: noLattice,
+    isCounted: false,
+    beads: null,
+    mark: null,
     title: null,
     titled: noLattice,
     strip: { rows: [] },

@@ -61,7 +61,8 @@ export function rocrGlyphsIn(
   const { luma, warm, zw, zh } = enlarge(image, window, zoom);
   const bgL = ground ?? upperMedian(luma);
   const least = share === undefined ? threshold : Math.max(FAINTEST, share * strongestPrint(luma, bgL));
-  const ink = Uint8Array.from(luma, (value, i) => Number(Math.abs(value - bgL) >= least && !warm[i]));
+  const ink = new Uint8Array(luma.length);
+  for (let i = 0; i < ink.length; i++) ink[i] = Number(Math.abs(luma[i] - bgL) >= least && !warm[i]);
   if (end !== undefined) {
     const from = Math.max(0, Math.round((end - (axis === 'x' ? window.x0 : window.y0)) * zoom));
     for (let i = 0; i < ink.length; i++) {

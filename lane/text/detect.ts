@@ -151,8 +151,20 @@ export async function detectText(
 /** Titles are found as well with this as with far more, in a third of the time. */
 const MOST_PIXELS = 1e6;
 
-/** Finds text in a band across the whole picture, enlarged at most four times; boxes count from the band's first row. */
-export function boundedTextBoxes(
+/** What to enlarge a region's short side to, so that finding its texts doesn't take long. */
+export function boundedShortSide(w: number, h: number, wanted: number): number {
+  const least = Math.min(w, h);
+  let T = Math.min(wanted, 4 * least);
+  const size = () => {
+    const ratio = enlargement(w, h, T);
+    return inputSide(w, ratio) * inputSide(h, ratio);
+  };
+  while (size() > MOST_PIXELS && T > least) T = Math.floor(T * 0.9);
+  return T;
+}
+
+/** Finds text in a band across the whole picture; boxes count from the band's first row. */
+export const boundedTextBoxes = (
   model: ModelSession,
   rgb: Uint8Array,
   w: number,
@@ -160,13 +172,5 @@ export function boundedTextBoxes(
   y1: number,
   native?: NativeDetector,
   shortEdge = SHORT_SIDE,
-): Promise<TextBox[]> {
-  const h = y1 - y0;
-  let T = Math.min(shortEdge, 4 * Math.min(w, h));
-  const size = () => {
-    const ratio = enlargement(w, h, T);
-    return inputSide(w, ratio) * inputSide(h, ratio);
-  };
-  while (size() > MOST_PIXELS && T > Math.min(w, h)) T = Math.floor(T * 0.9);
-  return detectText(model, { rgb, w }, [0, y0, w, y1], T, native);
-}
+): Promise<TextBox[]> =>
+  detectText(model, { rgb, w }, [0, y0, w, y1], boundedShortSide(w, y1 - y0, shortEdge), native);

@@ -27,8 +27,16 @@ export async function sizeByTitle(
 ): Promise<GridGeometry | null> {
   const title = await readTitle(ctx, image, loc);
   ctx.run.title = title;
-  if (!title || (title.cols === loc.cols && title.rows === loc.rows)) return null;
-  const { cols, rows } = title;
+  return title && sizedAs(image, loc, title);
+}
+
+/** The lattice with as many columns and rows as a title says, where they are printed; null when it has them. */
+export function sizedAs(
+  image: PixelImage,
+  loc: GridGeometry,
+  { cols, rows }: Pick<DeclaredSize, 'cols' | 'rows'>,
+): GridGeometry | null {
+  if (cols === loc.cols && rows === loc.rows) return null;
   const isFar = (a: number, b: number) => Math.max(a, b) > FURTHEST * Math.min(a, b);
   if (isFar(cols, loc.cols) || isFar(rows, loc.rows)) return null;
   const X = clearestSpan(image, loc, 'X', cols);

@@ -1,6 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions, OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../glyph/ink.ts';
+import type { GridGeometry } from '../image/types.ts';
 import { boundedTextBoxes, type NativeDetector, type Region } from './detect.ts';
 import { type BatchSessions, ppRecBatch } from './read.ts';
 
@@ -23,6 +24,8 @@ export interface TitleReaders {
   nativeRecBatch?: (boxes: readonly PixelBox[]) => Promise<OcrRead[]>;
   nativeVisionFn?: NativeVision;
   nativeDet?: NativeDetector;
+  /** The chart's lattice, in and beside which no title stands. */
+  grid?: GridGeometry;
 }
 
 const TOP_SHARE = 0.08;
@@ -84,15 +87,22 @@ async function readByModels(
   w: number,
   y1: number,
   vocab: readonly string[],
-  { nativeRecBatch, nativeDet }: TitleReaders,
+  { nativeRecBatch, nativeDet, grid }: TitleReaders,
 ): Promise<string | null> {
   if (!sessions.ppDet) return null;
-  const boxes = await boundedTextBoxes(sessions.ppDet, rgb, w, 0, y1, nativeDet);
+  const found = await boundedTextBoxes(sessions.ppDet, rgb, w, 0, y1, nativeDet);
+  const boxes = grid ? found.filter((box) => !isOfGrid(box, grid)) : found;
   if (!boxes.length) return null;
   const reads = nativeRecBatch
     ? await nativeRecBatch(boxes)
     : await ppRecBatch(ctx, sessions, vocab, rgb, w, boxes, false, 128);
   return joined(boxes.map(({ x0 }, i) => ({ x: x0, text: reads[i]?.text ?? '', conf: reads[i]?.conf ?? 0 })));
+}
+
+/** Whether a text stands in a cell, or is a number of the ruler above them. */
+function isOfGrid({ x0, x1, y0, y1 }: PixelBox, { originY, pitchX, pitchY }: GridGeometry): boolean {
+  const middle = (y0 + y1) / 2;
+  return middle > originY || (middle > originY - 1.1 * pitchY && x1 - x0 < 1.6 * pitchX);
 }
 
 /** The numbers in a title's text. A line that counts no beads is a date or a slogan. */

@@ -2,14 +2,14 @@ import type { FloatTensor, ModelSession } from '../../../lane/core/sessions.ts';
 import type { PixelBox } from '../../../lane/glyph/ink.ts';
 import type { PixelImage } from '../../../lane/image/types.ts';
 import { nodeHost } from '../../../lane/node/host.ts';
-import { CELL_MODEL, PHONE_MODELS } from '../../../lane/page/models.ts';
+import { CHART_MODELS, PHONE_MODELS } from '../../../lane/page/models.ts';
 import { createPhoneEngine } from '../../../lane/phone/engine.ts';
 import type { LaneOptions, PhoneSessions } from '../../../lane/phone/options.ts';
 import type { LaneAnswer } from '../../../lane/phone/result.ts';
 import { NativeModels } from './native-models.ts';
 import { detectBoxes, readBoxes } from './native-readers.ts';
 
-const FILES = { ...PHONE_MODELS, cell: CELL_MODEL };
+const FILES = { ...PHONE_MODELS, ...CHART_MODELS };
 
 /** The phone's engine over its native models and readers without any page between: for tests and benches. */
 export function createPhoneReader(

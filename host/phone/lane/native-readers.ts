@@ -1,7 +1,7 @@
 import type { OcrRead } from '../../../lane/core/sessions.ts';
 import type { PixelBox } from '../../../lane/glyph/ink.ts';
 import type { PixelImage } from '../../../lane/image/types.ts';
-import { detectText, type Region } from '../../../lane/text/detect.ts';
+import { boundedShortSide, detectText, type Region } from '../../../lane/text/detect.ts';
 import { ppRecBoxInput, ppRecPreData, textWidth } from '../../../lane/text/read.ts';
 import type { NativeModels } from './native-models.ts';
 
@@ -64,7 +64,8 @@ export async function detectBoxes(
 /** Finds and reads the texts of a part of the working picture, as a phone's system does. */
 export async function readTexts(models: NativeModels, image: PixelImage, box: Region, scale: number) {
   const [left, top, right, bottom] = box;
-  const shortSide = Math.round(scale * Math.min(right - left, bottom - top));
+  const [w, h] = [right - left, bottom - top];
+  const shortSide = boundedShortSide(w, h, Math.round(scale * Math.min(w, h)));
   const boxes = (await detectBoxes(models, image, box, shortSide)).map(
     ([x0, y0, x1, y1]): [number, number, number, number] => [x0 + left, y0 + top, x1 + left, y1 + top],
   );

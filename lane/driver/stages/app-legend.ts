@@ -2,6 +2,7 @@ import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { type AppLegend, type AppLegendSource, readAppLegend } from '../../legend/app-style/read.ts';
+import { EXPLAINS, explained } from '../../legend/explained.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { gridBox } from '../../legend/read-key.ts';
 import { onWhitePaper } from '../../legend/white-paper.ts';
@@ -10,7 +11,7 @@ import { detectRulerBand } from '../../rulers/bottom-band.ts';
 import { renameKey, replaceLegend } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
 import { colourBars } from './declared-key.ts';
-import { countCodes, EXPLAINS, explained } from './legend-read.ts';
+import { countCodes } from './legend-read.ts';
 
 const MIN_KEYS = 3;
 /** Grids with fewer beads can't tell a good key from a bad one. */

@@ -1,6 +1,7 @@
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { LegendEntry } from '../../legend/entries.ts';
+import { type LegendEntry, readQuantity } from '../../legend/entries.ts';
+import { EXPLAINS, explained } from '../../legend/explained.ts';
 import { gridBox, readKey } from '../../legend/read-key.ts';
 import { gridStats } from '../../legend/scan/grid-colours.ts';
 import { scanForKey } from '../../legend/scan/key.ts';
@@ -10,11 +11,6 @@ import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 
 type Counts = ReadonlyMap<string, number>;
-
-/** A reading that names the codes of so many of the grid's beads is the chart's key. */
-export const EXPLAINS = 0.5;
-/** From here on a printed quantity is taken as read, whatever the grid shows. */
-const SURE = 0.7;
 
 /** Reads the chart's key, line by line or, where its print is too poor for that, block by block. */
 export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
@@ -50,22 +46,15 @@ export function countCodes({ codes, loc, rows }: RunGrid): Counts {
   return counts;
 }
 
-/** The share of the grid's beads whose code is among `codes`. */
-export function explained(codes: readonly string[], counts: Counts): number {
-  const total = [...counts.values()].reduce((sum, count) => sum + count, 0);
-  const named = [...new Set(codes)].reduce((sum, code) => sum + (counts.get(code) ?? 0), 0);
-  return total ? named / total : 0;
-}
-
 /** Quantities that weren't read surely are counted in the grid, and marked. */
 function adoptEntries(run: RecognitionRun, entries: readonly LegendEntry[], counts: Counts): void {
   const { legend } = run;
   const declared: Record<string, number> = {};
-  for (const { code, quantity, quantitySure } of entries) {
-    const count = counts.get(code) ?? null;
-    const isRead = quantity !== null && (quantity === count || quantitySure >= SURE);
-    declared[code] = isRead ? quantity : (count ?? quantity ?? 0);
-    (isRead ? legend.printed : legend.unverified).add(code);
+  for (const entry of entries) {
+    const { code, quantity } = entry;
+    const printed = readQuantity(entry, counts);
+    declared[code] = printed ?? counts.get(code) ?? quantity ?? 0;
+    (printed === null ? legend.unverified : legend.printed).add(code);
   }
   legend.blockOf = Object.fromEntries(
     entries.flatMap(({ code, colour }) => (colour ? [[code, colour]] : [])),

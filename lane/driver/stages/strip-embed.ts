@@ -6,6 +6,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { explained } from '../../legend/explained.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { gridBox } from '../../legend/read-key.ts';
 import { mergeStripGroups } from '../../legend/strip/merge.ts';
@@ -14,7 +15,6 @@ import { nativeRereadBars } from '../../legend/strip/reread.ts';
 import { onWhitePaper } from '../../legend/white-paper.ts';
 import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
-import { explained } from './legend-read.ts';
 
 /** A key that names so many of the grid's beads leaves nothing to look for. */
 const WHOLE = 0.97;

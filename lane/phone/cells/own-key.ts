@@ -2,29 +2,45 @@ import { type Bucket, type Buckets, bucketsOf, nearestBucket } from '../../cells
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../image/types.ts';
 import { cellCode } from '../codes.ts';
 import type { Key, PhoneRun } from '../state.ts';
 import { bodyColours } from './body-colours.ts';
-import { cellAt } from './print.ts';
+import { findMark } from './marks.ts';
+import { type Cell, cellAt } from './print.ts';
 import { readCells } from './read.ts';
 
 const SURE = 0.6;
 /** A wrong lattice cuts through the codes, and few of them can be read. */
 const LEGIBLE = 0.6;
 
-/** The beads whose codes are surely read in the lattice found, with their cells; null where few cells are legible. */
-export async function beadsInCells(ctx: EngineContext, run: PhoneRun): Promise<Buckets | null> {
+const LOOKED_AT = 300;
+
+/** Where a lattice may have taken a ruler for cells. */
+const isOuter = ({ column, row }: Cell, { cols, rows }: GridGeometry): boolean =>
+  Math.min(column, row, cols - 1 - column, rows - 1 - row) < 2;
+
+/** Reads the cells of the lattice found, where a model reads them well: they tell what to expect of the chart's key. */
+export async function readBeads(ctx: EngineContext, run: PhoneRun): Promise<void> {
+  if (!run.sessions.cell) return;
   const { cols, rows } = run.loc;
   const cells = Array.from({ length: cols * rows }, (_, i) => cellAt(i, cols));
   const reads = await readCells(ctx, run, run.loc, cells);
+  const silent = cells.filter((cell, i) => !reads[i].text && !isOuter(cell, run.loc));
+  const step = Math.ceil(silent.length / LOOKED_AT);
+  run.mark = findMark(
+    run.picture,
+    run.loc,
+    silent.filter((_, i) => i % step === 0),
+  );
   const codes = reads.map(({ text, conf }) => {
     const code = conf >= SURE ? cellCode(text) : null;
     return code && MARD.has(code) ? code : null;
   });
   const read = codes.filter(Boolean).length;
-  if (!read || read < LEGIBLE * reads.filter(({ text }) => text).length) return null;
+  if (!read || read < LEGIBLE * reads.filter(({ text }) => text).length) return;
   const colours = bodyColours(run.picture, run.loc).map(({ colour }) => colour);
-  return bucketsOf(codes, colours);
+  run.beads = bucketsOf(codes, colours);
 }
 
 /** Beads of one colour have one code: the one that most of them were read as. */

@@ -1,7 +1,7 @@
-import { cropPlace } from '../../cells/crop.ts';
+import { cropPlace, isPlain } from '../../cells/crop.ts';
 import { topProbability } from '../../cells/logits.ts';
 import { blankProbability, codeOf, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from '../../cells/model.ts';
-import { CELL } from '../../cells/patch.ts';
+import { CELL, cellMedian } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession, OcrRead } from '../../core/sessions.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
@@ -53,15 +53,20 @@ const PATCHES_AT_ONCE = 512;
 
 /** Much quicker than reading texts, and better with small ones. */
 async function readByCellModel(model: ModelSession, patches: readonly CellPatch[]): Promise<OcrRead[]> {
-  const reads: OcrRead[] = [];
-  for (let start = 0; start < patches.length; start += PATCHES_AT_ONCE) {
-    const part = patches.slice(start, start + PATCHES_AT_ONCE);
-    const scores = await scoreCells(model, part, CELL);
-    for (const i of part.keys()) {
-      const letter = topProbability(scores.letter, i * LETTER_CLASSES, LETTER_CLASSES);
-      const number = topProbability(scores.num, i * NUMBER_CLASSES, NUMBER_CLASSES);
-      const isBlank = (blankProbability(scores, i) ?? 0) >= 0.5;
-      reads.push(isBlank ? NOTHING : { text: codeOf(scores, i), conf: Math.min(letter, number) });
+  const reads = patches.map(() => NOTHING);
+  const printed = [...patches.keys()].filter((i) => !isPlain(patches[i], cellMedian(patches[i])));
+  for (let start = 0; start < printed.length; start += PATCHES_AT_ONCE) {
+    const part = printed.slice(start, start + PATCHES_AT_ONCE);
+    const scores = await scoreCells(
+      model,
+      part.map((i) => patches[i]),
+      CELL,
+    );
+    for (const [at, i] of part.entries()) {
+      if ((blankProbability(scores, at) ?? 0) >= 0.5) continue;
+      const letter = topProbability(scores.letter, at * LETTER_CLASSES, LETTER_CLASSES);
+      const number = topProbability(scores.num, at * NUMBER_CLASSES, NUMBER_CLASSES);
+      reads[i] = { text: codeOf(scores, at), conf: Math.min(letter, number) };
     }
   }
   return reads;

@@ -1,7 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { shuffled } from '../../math/shuffle.ts';
-import { type Cell, isPrinted } from '../cells/print.ts';
+import { isWritten } from '../cells/marks.ts';
+import type { Cell } from '../cells/print.ts';
 import { readCells } from '../cells/read.ts';
 import { cellCode } from '../codes.ts';
 import type { PhoneRun } from '../state.ts';
@@ -35,7 +36,7 @@ export async function scoreEdges(
 ): Promise<EdgeScore> {
   const inside = outermostPrinted(run, lattice, { cells, seed });
   const outside = shuffled(frame(lattice, -1), seed)
-    .filter((cell) => isPrinted(run.picture, lattice, cell))
+    .filter((cell) => isWritten(run.picture, lattice, cell, run.mark))
     .slice(0, cells / 2);
   const reads = await readCells(ctx, run, lattice, [...inside, ...outside]);
   const isCode = reads.map(({ text }) => run.key.codes.has(cellCode(text) ?? ''));
@@ -48,11 +49,15 @@ export async function scoreEdges(
   };
 }
 
-function outermostPrinted({ picture }: PhoneRun, lattice: GridGeometry, { cells, seed }: EdgeSample): Cell[] {
+function outermostPrinted(
+  { picture, mark }: PhoneRun,
+  lattice: GridGeometry,
+  { cells, seed }: EdgeSample,
+): Cell[] {
   const found: Cell[] = [];
   const deepest = Math.ceil(Math.min(lattice.cols, lattice.rows) / 2);
   for (let depth = 0; depth < deepest && found.length < cells; depth++) {
-    const printed = frame(lattice, depth).filter((cell) => isPrinted(picture, lattice, cell));
+    const printed = frame(lattice, depth).filter((cell) => isWritten(picture, lattice, cell, mark));
     found.push(...shuffled(printed, seed).slice(0, cells - found.length));
   }
   return found;

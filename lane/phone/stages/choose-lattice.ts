@@ -5,6 +5,7 @@ import { scoreEdges } from '../lattice/edge-cells.ts';
 import { givenLattice } from '../lattice/given.ts';
 import { addFromRulers, addMeasured, askForLines } from '../lattice/measured.ts';
 import type { PhoneRun } from '../state.ts';
+import { readRulers } from './lattice.ts';
 
 /**
  * Settles which cells are the chart's. The lattice found holds when its edges read as codes of the key and the title
@@ -19,15 +20,19 @@ export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<
   }
   const found = deduced(run);
   run.linesReport = await askForLines(ctx, run, found);
-  if (rulers) {
-    run.choice = chosen(rulers, '标尺PP', 1);
-    return;
+  if (!rulers) {
+    const { share } = await scoreEdges(ctx, run, loc, { cells: 32, seed: 777 });
+    if (share >= neededFor(run)) {
+      run.choice = chosen(loc, 'locate', share);
+      const { rows, cols } = loc;
+      run.selector = [{ tag: 'locate', rows, cols, ring: share, dCells: rows * cols - run.key.sum }];
+      return;
+    }
   }
-  const { share } = await scoreEdges(ctx, run, loc, { cells: 32, seed: 777 });
-  if (share >= neededFor(run)) {
-    run.choice = chosen(loc, 'locate', share);
-    const { rows, cols } = loc;
-    run.selector = [{ tag: 'locate', rows, cols, ring: share, dCells: rows * cols - run.key.sum }];
+  const numbered = rulers ?? (run.sessions.cell ? await readRulers(ctx, run, loc) : null);
+  if (numbered) {
+    run.attempt.tookRulers = true;
+    run.choice = chosen(numbered, '标尺PP', 1);
     return;
   }
   await addMeasured(ctx, run, found);

@@ -14,7 +14,7 @@ const title = (colors: number | null, total: number): TitleSpec => ({
 async function keyOf(quantities: Record<string, number | null>, more: Parameters<typeof testRun>[0] = {}) {
   const pairs = Object.fromEntries(Object.entries(quantities).map(([code, qty]) => [code, { qty, conf: 1 }]));
   const run = testRun({ legend: { pairs, codeToks: Object.keys(quantities) }, ...more });
-  await settleKey(testContext(), run);
+  settleKey(testContext(), run);
   return { ...run.key, declared: Object.fromEntries(run.key.declared), answer: run.answer };
 }
 

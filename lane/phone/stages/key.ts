@@ -1,16 +1,15 @@
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { addMissed, beadsInCells } from '../cells/own-key.ts';
+import { addMissed } from '../cells/own-key.ts';
 import { beadCode, keyCode } from '../codes.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { decline, isOverBudget } from '../progress.ts';
 import type { Key, PhoneRun } from '../state.ts';
 
 /** Makes the chart's key of its legend, or of its cells where it has none. */
-export async function settleKey(ctx: EngineContext, run: PhoneRun): Promise<void> {
-  const { legend, sessions } = run;
+export function settleKey(ctx: EngineContext, run: PhoneRun): void {
+  const { legend, beads } = run;
   const key = keyOf(legend?.pairs ?? {});
-  const beads = sessions.cell ? await beadsInCells(ctx, run) : null;
   if (beads) addMissed(key, beads);
   if (ctx.setting('LEG_TITLE_DEFICIT')) fillLastQuantity(key, run);
   key.sum = sumOf(key);

@@ -26,7 +26,7 @@ const SMALLEST = 6;
 export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { attempt, picture, sessions } = run;
   const given = givenLattice(run);
-  const mayFit = ctx.setting('VOZAZO_GEOPP') && !attempt.withoutRulers && !given;
+  const mayFit = mayFitRulers(ctx, run);
   if (mayFit && !attempt.withoutLines) await lookForLines(ctx, run);
   const lines = isSupported(run) ? run.lines : null;
 
@@ -42,8 +42,9 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
     if (lineRulerFitAgrees(fit, lines, run.checks)) [rulers, seeded] = [fit, true];
   }
   const counted = loc && !rulers && mayFit ? await countByRulers(run, loc) : null;
+  run.isCounted = counted !== null;
   if (counted) loc = counted;
-  else if (!rulers && mayFit) rulers = await fitRulers(ctx, run, loc);
+  else if (!rulers && !(loc && sessions.cell)) rulers = await readRulers(ctx, run, loc);
 
   if (seeded) attempt.tookSeededRulers = true;
   if (rulers) {
@@ -56,6 +57,20 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
   const { originX, originY, pitchX, pitchY, cols, rows } = found;
   run.loc = rulers ? { originX, originY, pitchX, pitchY, cols, rows, rulerFixed: true } : found;
 }
+
+/** A lattice that was given needs none, and one that numbers led to and failed isn't tried again. */
+const mayFitRulers = (ctx: EngineContext, run: PhoneRun): boolean =>
+  ctx.setting('VOZAZO_GEOPP') && !run.attempt.withoutRulers && !givenLattice(run);
+
+/**
+ * Reads all numbers around the chart as text, which takes long: with a model that reads cells, only when the lattice found
+ * doesn't explain those.
+ */
+export const readRulers = async (
+  ctx: EngineContext,
+  run: PhoneRun,
+  loc: GridGeometry | null,
+): Promise<RulerLattice | null> => (mayFitRulers(ctx, run) ? fitRulers(ctx, run, loc) : null);
 
 /** The numbers beside a lattice say quickly how many cells it has; null where they say too little. */
 async function countByRulers(

@@ -4,6 +4,7 @@ import { latticeLegendBand } from '../../legend/legend-band.ts';
 import { compactPpReader } from '../../text/crop-readers.ts';
 import { keyCode } from '../codes.ts';
 import { type AuditOptions, type AuditReaders, legendQtyPpAudit } from '../legend/audit.ts';
+import { readByLines } from '../legend/by-lines.ts';
 import { legendSelfRead } from '../legend/self-read.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { decline, logLine, mark } from '../progress.ts';
@@ -13,8 +14,17 @@ import type { LegendRows, PhoneRun } from '../state.ts';
 const TRUSTED = 6;
 const PLENTY = 15;
 
-/** Finds the legend under the grid and reads its codes with their quantities. */
+/**
+ * Reads the legend's codes with their quantities: line by line where the cells say what to expect, else as text, under the
+ * grid. Whoever reads the cells himself is told only what was read twice as text.
+ */
 export async function readLegend(ctx: EngineContext, run: PhoneRun): Promise<void> {
+  run.legend = run.options.prepareOnly ? null : await readByLines(run);
+  if (run.legend) mark(ctx, run, 'legend');
+  else await readAsText(ctx, run);
+}
+
+async function readAsText(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { legendProfile: profile, legendReads } = run.notes;
   const start = ctx.host.now();
   const strip = findStrip(ctx, run);

@@ -17,7 +17,7 @@ import type { PhoneRun } from '../state.ts';
  * neighbouring colours.
  */
 export async function rescueChips(ctx: EngineContext, run: PhoneRun): Promise<void> {
-  const { legend, sessions, picture, title, vocab, isOptimised } = run;
+  const { legend, sessions, picture, title, vocab } = run;
   const { ppRec } = sessions;
   if (!ctx.setting('LEG_CHIP_RESCUE') || !legend || !ppRec) return;
   const texts = run.notes.selfRead?.toks.map(({ x }) => x) ?? [];
@@ -33,7 +33,7 @@ export async function rescueChips(ctx: EngineContext, run: PhoneRun): Promise<vo
       if (confirmed.has(ppCropKey(chip))) continue;
       const colour = chipColour(picture, chip);
       const jobs = chipJobs(picture, chip, colour);
-      const reads = await ppRecJobs(ppRec, vocab, picture.rgb, picture.w, jobs, isOptimised);
+      const reads = await ppRecJobs(ppRec, vocab, picture.rgb, picture.w, jobs);
       const reading = agreedReading(reads.map(({ text }) => text)) ?? {
         code: beadOfColour(colour),
         qty: null,

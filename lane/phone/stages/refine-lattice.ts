@@ -11,6 +11,10 @@ import {
 } from '../../rulers/numeric-header.ts';
 import { compactPpReader, makePpCropReader, ppCropKey } from '../../text/crop-readers.ts';
 import { type NativeReader, ppRecVariants } from '../../text/read.ts';
+import { isWritten } from '../cells/marks.ts';
+import type { Cell } from '../cells/print.ts';
+import { readCells } from '../cells/read.ts';
+import { cellCode } from '../codes.ts';
 import type { PhoneSessions } from '../options.ts';
 import { logLine, mark } from '../progress.ts';
 import type { LatticeChoice, LinesReport, PhoneRun } from '../state.ts';
@@ -22,11 +26,10 @@ export async function refineLattice(ctx: EngineContext, run: PhoneRun): Promise<
   const { choice, linesReport, cellReads } = run;
   mark(ctx, run, 'refine');
   if (choice && linesReport) snapToLines(choice, linesReport);
-  const reader = choice && ctx.setting('HEADER_PROBE') ? await numberReader(ctx, run.sessions) : null;
-  if (choice && reader) {
+  if (choice && run.sessions.ppRec && ctx.setting('HEADER_PROBE')) {
     choice.tag += '|HP';
     try {
-      choice.tag += `|HP${await takeOffHeaders(ctx, run, choice, reader)}`;
+      choice.tag += `|HP${await takeOffHeaders(ctx, run, choice)}`;
     } catch (error) {
       logLine(ctx, `header: ${error}`);
     }
@@ -35,13 +38,15 @@ export async function refineLattice(ctx: EngineContext, run: PhoneRun): Promise<
 }
 
 /** In a phone's page one that runs on the processor: quicker ones misread numbers on coloured bands. */
-async function numberReader(ctx: EngineContext, sessions: PhoneSessions): Promise<ModelSession | null> {
+async function numberModel(ctx: EngineContext, sessions: PhoneSessions): Promise<ModelSession> {
   const { ppRec, ppRecPath } = sessions;
   if (sessions.ppRecCpu === null && ppRecPath) {
     const opened = ctx.host.openModel(ppRecPath, { executionProviders: ['wasm'] });
     sessions.ppRecCpu = await opened.catch((): 'fail' => 'fail');
   }
-  return sessions.ppRecCpu && sessions.ppRecCpu !== 'fail' ? sessions.ppRecCpu : ppRec;
+  const model = sessions.ppRecCpu && sessions.ppRecCpu !== 'fail' ? sessions.ppRecCpu : ppRec;
+  if (!model) throw new Error('no text model');
+  return model;
 }
 
 function snapToLines(choice: LatticeChoice, { sX, sY, phaseX, phaseY }: LinesReport): void {
@@ -59,21 +64,34 @@ export function snapAxis(origin: number, phase: number, pitch: number): number {
 type Line = { row: number } | { column: number };
 type TextReader = (boxes: readonly PixelBox[]) => Promise<string[]>;
 
+/** Reads cells with care, and where a phone does so itself, also at a glance. */
+interface NumberReaders {
+  full: TextReader;
+  quick: TextReader | null;
+}
+
+async function openReaders(ctx: EngineContext, run: PhoneRun, choice: LatticeChoice): Promise<NumberReaders> {
+  const model = await numberModel(ctx, run.sessions);
+  return {
+    full: (boxes) => readTwiceAsLarge(run, model, boxes, run.options.nativeReadBoxes),
+    quick: await readFirstRounds(ctx, run, choice, model),
+  };
+}
+
 /** Answers the sides on which numbers instead of beads were found: T, B, L, R. */
-async function takeOffHeaders(
-  ctx: EngineContext,
-  run: PhoneRun,
-  choice: LatticeChoice,
-  model: ModelSession,
-): Promise<string> {
+async function takeOffHeaders(ctx: EngineContext, run: PhoneRun, choice: LatticeChoice): Promise<string> {
   const { picture } = run;
-  const full: TextReader = (boxes) => readTwiceAsLarge(run, model, boxes, run.options.nativeReadBoxes);
-  const quick = await readFirstRounds(ctx, run, choice, model);
+  // Mostly the cells show at once that they hold beads, and nobody has to read numbers.
+  let opened: Promise<NumberReaders> | undefined;
   const texts: Record<string, string[]> = { t: [], b: [], l: [], r: [] };
   const look = async (side: keyof typeof texts, line: Line): Promise<boolean> => {
     const length = 'row' in line ? choice.cols : choice.rows;
-    const boxes = everySecondCell(picture, choice, line);
+    const cells = everySecondCell(choice, line);
+    const boxes = boxesOf(picture, choice, cells);
     try {
+      if ((await mostNumbers(ctx, run, choice, cells)) < headerVotes(length)) return false;
+      opened ??= openReaders(ctx, run, choice);
+      const { full, quick } = await opened;
       let read = await readNumericHeader(boxes, length, quick ?? full, run.isOptimised);
       const votes = read.filter((text, i) => headerOffset(text, i, length) !== null).length;
       if (quick && votes >= 6) read = await readNumericHeader(boxes, length, full, run.isOptimised);
@@ -104,19 +122,41 @@ async function takeOffHeaders(
   return [top && 'T', bottom && 'B', left && 'L', right && 'R'].filter(Boolean).join('');
 }
 
-function everySecondCell({ w, h }: PixelImage, choice: LatticeChoice, line: Line): PixelBox[] {
-  const { originX, originY, pitchX, pitchY, cols, rows } = choice;
-  const count = 'row' in line ? cols : rows;
-  return Array.from({ length: Math.ceil(count / 2) }, (_, i) => {
-    const [column, row] = 'row' in line ? [2 * i, line.row] : [line.column, 2 * i];
-    return {
-      x0: Math.max(0, Math.round(originX + column * pitchX)),
-      y0: Math.max(0, Math.round(originY + row * pitchY)),
-      x1: Math.min(w - 1, Math.round(originX + (column + 1) * pitchX) - 1),
-      y1: Math.min(h - 1, Math.round(originY + (row + 1) * pitchY) - 1),
-    };
+/** How many of a line's cells can hold numbers of one ruler: those differ from each other, while codes come again. */
+async function mostNumbers(
+  ctx: EngineContext,
+  run: PhoneRun,
+  choice: LatticeChoice,
+  cells: readonly Cell[],
+): Promise<number> {
+  if (!run.sessions.cell) return cells.length;
+  const reads = await readCells(ctx, run, choice, cells);
+  const codes = reads.map(({ text }) => {
+    const code = cellCode(text);
+    return code && run.key.codes.has(code) ? code : null;
   });
+  const others = cells.filter((cell, i) => !codes[i] && isWritten(run.picture, choice, cell, run.mark));
+  return others.length + new Set(codes.filter(Boolean)).size;
 }
+
+function everySecondCell({ cols, rows }: LatticeChoice, line: Line): Cell[] {
+  const count = 'row' in line ? cols : rows;
+  return Array.from({ length: Math.ceil(count / 2) }, (_, i) =>
+    'row' in line ? { column: 2 * i, row: line.row } : { column: line.column, row: 2 * i },
+  );
+}
+
+const boxesOf = (
+  { w, h }: PixelImage,
+  { originX, originY, pitchX, pitchY }: LatticeChoice,
+  cells: readonly Cell[],
+): PixelBox[] =>
+  cells.map(({ column, row }) => ({
+    x0: Math.max(0, Math.round(originX + column * pitchX)),
+    y0: Math.max(0, Math.round(originY + row * pitchY)),
+    x1: Math.min(w - 1, Math.round(originX + (column + 1) * pitchX) - 1),
+    y1: Math.min(h - 1, Math.round(originY + (row + 1) * pitchY) - 1),
+  }));
 
 async function readTwiceAsLarge(
   { isOptimised, picture, vocab }: PhoneRun,
@@ -151,7 +191,7 @@ async function readFirstRounds(
   const { cols, rows } = choice;
   const lines: Line[] = [{ row: 0 }, { row: rows - 1 }, { column: 0 }, { column: cols - 1 }];
   const first = lines.flatMap((line) => {
-    const boxes = everySecondCell(picture, choice, line);
+    const boxes = boxesOf(picture, choice, everySecondCell(choice, line));
     return boxes.slice(0, numericHeaderRoundEnd(boxes.length, headerVotes('row' in line ? cols : rows), 0));
   });
   return read(first).then(

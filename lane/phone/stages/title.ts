@@ -1,29 +1,51 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
+import { losesCodes } from '../../lattice/printed-codes.ts';
 import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';
+import { sizedAs } from '../../text/title-size.ts';
 import { isHalfPitch } from '../lattice/candidates.ts';
 import { decline, logLine, mark } from '../progress.ts';
 import { type PhoneRun, restsOnSeededRulers } from '../state.ts';
 
-/** Reads what the title says of the chart's size and beads. It can't contradict numbers that two sides confirmed. */
+/**
+ * Reads what the title says of the chart's size and beads. It can't contradict numbers that two sides confirmed. Where
+ * rulers have counted the cells, nobody who reads those needs it.
+ */
 export async function readTitle(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { loc } = run;
-  const title = (await asText(ctx, run)) ?? (await asGlyphs(ctx, run));
+  const isNeeded = run.options.prepareOnly || !run.isCounted;
+  const title = isNeeded ? ((await asText(ctx, run)) ?? (await asGlyphs(ctx, run))) : null;
   run.title = title;
   const isOther = (declared: number | null | undefined, found: number) =>
     Boolean(declared && declared !== found);
   const contradicts = isOther(title?.cols, loc.cols) || isOther(title?.rows, loc.rows);
   if (contradicts && restsOnSeededRulers(run)) return decline(ctx, run);
-  run.titled = contradicts && title ? asTitled(loc, title) : loc;
+  run.titled = loc;
+  if (contradicts && title) await resize(run, title);
   mark(ctx, run, 'titleMeta');
 }
 
+/**
+ * The lattice may have taken a ruler or a margin for cells, or missed some: it gets the title's size where the cells bear
+ * that out. A size that would leave out beads was misread.
+ */
+async function resize(run: PhoneRun, title: TitleSpec): Promise<void> {
+  const { picture, loc, sessions } = run;
+  const { cols, rows } = title;
+  const sized = cols && rows ? sizedAs(picture, loc, { cols, rows }) : null;
+  if (!sized) run.titled = asTitled(loc, title);
+  else if (sessions.cell && (await losesCodes(sessions.cell, picture, loc, sized)))
+    run.title = { ...title, cols: null, rows: null };
+  else run.loc = run.titled = sized;
+}
+
 async function asText(ctx: EngineContext, run: PhoneRun): Promise<TitleSpec | null> {
-  const { sessions, picture, vocab, options, isOptimised } = run;
+  const { sessions, picture, vocab, options, isOptimised, loc } = run;
   const { nativeVision, nativeDet } = options;
   if (!sessions.ppDet || !sessions.ppRec) return null;
   const readers = {
+    grid: loc,
     ...(nativeVision && { nativeVisionFn: nativeVision }),
     ...(nativeDet && isOptimised && { nativeDet }),
   };
