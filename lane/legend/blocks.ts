@@ -1,9 +1,9 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { boxSize, inkComponents, type PixelBox } from '../glyph/ink.ts';
-import { pixelsIn } from '../image/box-pixels.ts';
+import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { findEqualBars } from './joined-bars.ts';
+import { cutByColour, cutJoinedBars, findEqualBars } from './joined-bars.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {
@@ -48,22 +48,32 @@ export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
       if (down <= EDGE) plain[y * w + x] = 1;
     }
   }
-  const fields = inkComponents(plain, w, h).flatMap(({ pts, ...box }) => {
-    const size = boxSize(box);
-    if (touches(box, grid)) return [];
-    if (!isLegendSized(size, w)) return [];
-    const area = size.w * size.h;
-    const share = pts.length / area;
-    if (share < 0.3) return [];
-    const channel = (offset: number) => upperMedian(pts.map((pixel) => rgb[pixel * 3 + offset]));
-    return [{ block: { ...box, colour: [channel(0), channel(1), channel(2)] as const }, area, share }];
+  const fields = inkComponents(plain, w, h).flatMap((field) => {
+    if (touches(field, grid) || !isLegendSized(boxSize(field), w)) return [];
+    const parts = cutByColour(image, field);
+    return parts.flatMap(({ pts, ...box }) => {
+      const size = boxSize(box);
+      const area = size.w * size.h;
+      const share = pts.length / area;
+      if (!isLegendSized(size, w) || share < 0.3) return [];
+      const channel = (offset: number) => upperMedian(pts.map((pixel) => rgb[pixel * 3 + offset]));
+      const colour: Rgb = [channel(0), channel(1), channel(2)];
+      // Lines around white bands hang together with the bars above them.
+      const block = parts.length > 1 ? areaOfColour(image, pts, box, colour) : null;
+      return [{ block: { ...(block ?? box), colour }, area, share }];
+    });
   });
   // A bold letter is a small field of its own, but not as solid as blocks are.
   const usual = upperMedian(fields.filter(({ share }) => share >= SOLID).map(({ area }) => area));
   const blocks = fields.filter(({ area }) => area >= 0.35 * usual).map(({ block }) => grown(image, block));
   const parts = joinParts(blocks);
   const whole = aloneOnPaper(image, grid, parts);
-  return [...whole, ...parts.filter((part) => !whole.some((block) => shares(part, block) > 0.5))];
+  const all = [...whole, ...parts.filter((part) => !whole.some((block) => shares(part, block) > 0.5))];
+  return cutJoinedBars(all).flatMap((bars, i) =>
+    bars.length === 1
+      ? all[i]
+      : bars.map((bar) => ({ ...bar, colour: commonestColour(rgb, pixelsIn(image, bar)) })),
+  );
 }
 
 /** Rulers are printed right at the grid, on cells that look like many pale blocks of one size. */

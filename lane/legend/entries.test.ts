@@ -65,3 +65,24 @@ test('the parts of a colour that has several entries add up, unless one of them 
   expect(found([2, 3])).toEqual([['B2', 5]]);
   expect(found([6, 3])).toEqual([['B2', 6]]);
 });
+
+test.each([
+  ['whose colour only one bead of the grid has, with the same number', 'C13', [183, 113, 74], 'G13'],
+  ['that has its own bead’s colour, though the grid lacks it', 'C13', [1, 166, 209], 'C13'],
+  ['that has no bead’s colour', 'C13', [90, 90, 90], 'C13'],
+] as const)('a code %s', (_, read, colour, code) => {
+  const grid = new Map([...counts, ['G13', 4], ['G5', 2]]);
+  const block = { ...blocks[2], x0: 240, x1: 299, colour };
+  const entries = composeEntries([...codes, line(read, 257, 8, block)], [...blocks, block], grid);
+  expect(entries.at(-1)?.code).toBe(code);
+});
+
+test.each([
+  ['the grid’s count, which it is as like', 'x49', { x40: 0.2 }, 40, 1],
+  ['no number that it isn’t like', 'x49', { x40: 0.01 }, 49, 1],
+  ['nothing surely when a digit was lost', 'x4', {}, 4, 0],
+])('a doubtful quantity says %s', (_, text, chances: Record<string, number>, quantity, sure) => {
+  const doubtful = { ...line(text, 17, 36), chanceOf: (other: string) => chances[other] ?? 0 };
+  const [entry] = composeEntries([...codes, doubtful], blocks, new Map([...counts, ['A1', 40]]));
+  expect([entry.quantity, entry.quantitySure]).toEqual([quantity, sure]);
+});

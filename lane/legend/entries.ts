@@ -1,6 +1,6 @@
 import { LETTERS, normCode } from '../colour/codes.ts';
-import type { Rgb } from '../colour/lab.ts';
-import { MARD } from '../colour/mard.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
+import { MARD, nearestTwo } from '../colour/mard.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
@@ -8,7 +8,11 @@ import type { PrintedLine } from './print.ts';
 import type { ReadLine } from './spell.ts';
 
 /** A printed line with what it says. */
-export type Wording = PrintedLine & ReadLine;
+export type Wording = PrintedLine &
+  ReadLine & {
+    /** The code whose quantity the line must be, where its place tells. */
+    of?: Wording;
+  };
 
 /** One colour of a legend. */
 export interface LegendEntry {
@@ -109,27 +113,57 @@ function settleCodes(drafts: readonly Draft[], counts: ReadonlyMap<string, numbe
   }
   for (const draft of drafts) {
     if (taken.get(draft.code) === draft) continue;
-    let best = { code: '', chance: POSSIBLE };
-    for (const code of counts.keys()) {
-      if (taken.has(code)) continue;
-      const printed = code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code];
-      for (const form of printed) {
-        const chance = draft.line.chanceOf(draft.line.text.replace(/^[A-Z]\d+/, form));
-        if (chance > best.chance) best = { code, chance };
-      }
-    }
-    if (!best.code) continue;
-    draft.code = best.code;
-    taken.set(best.code, draft);
+    const open = [...counts.keys()].filter((code) => !taken.has(code));
+    const code =
+      likelyCode(draft, open) ?? (draft.block && codeOfColour(draft.code, draft.block.colour, open));
+    if (!code) continue;
+    draft.code = code;
+    taken.set(code, draft);
   }
 }
 
-/** Takes the grid's count for a quantity whose print may as well say that. */
+function likelyCode({ line }: Draft, codes: readonly string[]): string | null {
+  let best: { code: string | null; chance: number } = { code: null, chance: POSSIBLE };
+  for (const code of codes) {
+    const printed = code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code];
+    for (const form of printed) {
+      const chance = line.chanceOf(line.text.replace(/^[A-Z]\d+/, form));
+      if (chance > best.chance) best = { code, chance };
+    }
+  }
+  return best.code;
+}
+
+/** Tinted or badly lit paper shifts a block's colour by that much at most, but not nearer to other beads. */
+const FARTHEST = 64;
+
+/** Of codes that differ from what was read in the letter or in the number, a block's colour tells the right one. */
+export function codeOfColour(read: string, colour: Rgb, codes: readonly string[]): string | null {
+  const isLike = (code: string) => code === read || code[0] === read[0] || code.slice(1) === read.slice(1);
+  const beads = [read, ...codes].flatMap((code) => {
+    const bead = isLike(code) && MARD.get(code);
+    return bead ? [[code, bead] as const] : [];
+  });
+  const nearest = nearestTwo(beads, (bead) => colourDistance(bead, colour));
+  if (!nearest || nearest.code === read || nearest.distance > FARTHEST) return null;
+  return nearest.distance < 0.5 * nearest.second ? nearest.code : null;
+}
+
+/** Print that hardly looks like the grid's count still says it rather than any other number, each of which is rare. */
+const LEAST_LIKE = 0.004;
+const RARER = 10;
+
+/** Whether a line may say a colour's own count, of which it has that chance, though it reads like another number. */
+export const maySayCount = (chance: number, reading: number): boolean =>
+  chance >= LEAST_LIKE && RARER * chance >= reading;
+
+/** Takes the grid's count for a quantity whose print may as well say that; "17" for 117 has lost a digit. */
 function settleQuantity(entry: Draft, count: number | undefined): void {
   const { quantity, quantityLine } = entry;
   if (!quantityLine || count === undefined || quantity === count) return;
   const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
-  if (quantityLine.chanceOf(text) >= POSSIBLE) entry.quantity = count;
+  if (maySayCount(quantityLine.chanceOf(text), quantityLine.sure)) entry.quantity = count;
+  else if (String(count).includes(String(quantity))) entry.quantitySure = 0;
 }
 
 const middle = (from: number, to: number) => (from + to) / 2;
@@ -235,13 +269,18 @@ const HIGHEST_BRACKET = 1.9;
 
 /** Quantities stand in the same place for all entries of a legend: the one where most have one. */
 function assignQuantities(entries: readonly Draft[], quantities: readonly Wording[]): void {
+  const free = quantities.filter(({ of }) => !of);
+  for (const entry of entries) {
+    const own = quantities.find(({ of }) => of === entry.line);
+    if (own) giveQuantity(entry, own);
+  }
   const open = entries.filter(({ quantity }) => quantity === null);
   // Where most quantities were read with their codes, the others must stand as close.
   const places = open.length < 0.5 * entries.length ? [close] : [onSameBlock, below, besideOnPaper];
   let best: Map<Draft, Wording> = new Map();
   for (const distanceAt of places) {
     const pairs = open.flatMap((entry) =>
-      quantities.flatMap((quantity) => {
+      free.flatMap((quantity) => {
         const distance = distanceAt(entry, quantity, entries);
         // A rule or a bracket of the page may look like a 1, but isn't as high as the legend's print.
         const size = height(quantity) / height(entry.line);
@@ -259,11 +298,13 @@ function assignQuantities(entries: readonly Draft[], quantities: readonly Wordin
     }
     if (found.size > best.size) best = found;
   }
-  for (const [entry, quantity] of best) {
-    entry.quantity = wordsOf(quantity.text).quantity;
-    entry.quantitySure = quantity.sure;
-    entry.quantityLine = quantity;
-  }
+  for (const [entry, quantity] of best) giveQuantity(entry, quantity);
+}
+
+function giveQuantity(entry: Draft, line: Wording): void {
+  entry.quantity = wordsOf(line.text).quantity;
+  entry.quantitySure = line.sure;
+  entry.quantityLine = line;
 }
 
 /** Of several entries under one code the one stays that the grid bears out, or the surest. */

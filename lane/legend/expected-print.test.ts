@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Wording } from './entries.ts';
-import { readAsExpected } from './expected-print.ts';
+import { readAsCount, readAsExpected } from './expected-print.ts';
 
 const line = (text: string, chances: Record<string, number>): Wording => ({
   text,
@@ -24,4 +24,12 @@ test.each([
   ]);
   const read = readAsExpected([line('B9 x5', {}), line(text, chances)], counts);
   expect(read.map((wording) => wording.text)).toEqual(['B9 x5', said]);
+});
+
+test.each([
+  ['its count, hardly legible', 'B36', { '836': 0.005 }, '836'],
+  ['its count, with the code', '?', { 'H7 (836)': 0.1 }, 'H7 (836)'],
+  ['another number that was read better', '886', { '836': 0.02 }, '886'],
+])('where a colour has its quantity stands %s', (_, text, chances, said) => {
+  expect(readAsCount(line(text, chances), 'H7', 836).text).toBe(said);
 });

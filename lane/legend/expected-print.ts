@@ -1,6 +1,6 @@
 import { boxSize } from '../glyph/ink.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { type Wording, wordsOf } from './entries.ts';
+import { maySayCount, type Wording, wordsOf } from './entries.ts';
 
 /** A code with just the grid's count needs hardly be seen: other print is less like it by far. */
 const ENOUGH = 0.001;
@@ -25,33 +25,45 @@ export function readAsExpected(lines: readonly Wording[], counts: ReadonlyMap<st
     return code === null && quantity === null && text !== '';
   };
   const unclear = lines.filter((line) => isUnclear(line) && isAlike(line)).slice(0, MOST_LINES);
-  const meant = new Map(unclear.map((line) => [line, likeliest(line, open)]));
+  const names = open.flatMap(([code]) => formsOf(code));
+  const entries = open.flatMap(([code, count]) => entriesOf(code, count));
+  const meant = new Map(
+    unclear.map((line) => [line, likeliest(line, entries, ENOUGH) ?? likeliest(line, names, ENOUGH_ALONE)]),
+  );
   return lines.map((line) => {
     const found = meant.get(line);
     return found ? { ...line, ...found } : line;
   });
 }
 
-/** Whether a line that was read unsurely names a colour with just the grid's count. */
-export function isExpected({ text, sure }: Wording, counts: ReadonlyMap<string, number>): boolean {
-  const { code, quantity } = wordsOf(text);
-  return sure >= ENOUGH && code !== null && quantity !== null && quantity === counts.get(code);
+/** Reads a line that stands where a colour must have its quantity: hardly legible, it may still be like the grid's count. */
+export function readAsCount(line: Wording, code: string, count: number | undefined): Wording {
+  if (count === undefined) return line;
+  const found = likeliest(line, [...amounts(count), ...entriesOf(code, count)], 0);
+  const reading = wordsOf(line.text).quantity === null ? 0 : line.sure;
+  return found && maySayCount(found.sure, reading) ? { ...line, ...found } : line;
 }
 
+const formsOf = (code: string) => (code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code]);
+const amounts = (count: number) => [`${count}`, `x${count}`, `(${count})`];
+const entriesOf = (code: string, count: number) =>
+  formsOf(code).flatMap((name) => [
+    `${name} x${count}`,
+    `${name} ${count}`,
+    `${name}(${count})`,
+    `${name} (${count})`,
+  ]);
+
+/** The likeliest of some texts, when the line may say that at all. */
 function likeliest(
   line: Wording,
-  open: readonly (readonly [code: string, count: number])[],
+  texts: readonly string[],
+  enough: number,
 ): { text: string; sure: number } | null {
   let best: { text: string; sure: number } | null = null;
-  for (const [code, count] of open) {
-    for (const name of code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code]) {
-      const whole = [`${name} x${count}`, `${name} ${count}`, `${name}(${count})`, `${name} (${count})`];
-      for (const text of [name, ...whole]) {
-        const sure = line.chanceOf(text);
-        if (sure >= (text === name ? ENOUGH_ALONE : ENOUGH) && sure > (best?.sure ?? 0))
-          best = { text, sure };
-      }
-    }
+  for (const text of texts) {
+    const sure = line.chanceOf(text);
+    if (sure >= enough && sure > (best?.sure ?? 0)) best = { text, sure };
   }
   return best;
 }

@@ -54,7 +54,8 @@ function distinct(places: readonly number[], apart: number): number[] {
 function continued(places: readonly number[], length: number): number[] {
   const steps = places.slice(1).map((place, i) => place - places[i]);
   if (!steps.length) return [...places];
-  const step = upperMedian(steps);
+  // Where some are missing the gaps are wider, never narrower.
+  const step = [...steps].sort((a, b) => a - b)[(steps.length - 1) >> 1];
   const first = places[0];
   const last = places[places.length - 1];
   const all = [last];
@@ -106,18 +107,21 @@ export function missedCodes(
   return [...named, ...boxes].slice(0, MOST).map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
 }
 
-/** Codes whose quantity wasn't found have it where the others have theirs. */
-export function missedQuantities(entries: readonly LegendEntry[]): PrintedLine[] {
+/** Codes whose quantity wasn't found have it where the others have theirs: one place for each of `open`. */
+export function missedQuantities(
+  entries: readonly LegendEntry[],
+  open: readonly LegendEntry[],
+): PrintedLine[] {
   const pairs = pairsOf(entries).map(({ line, quantityLine }) => [line, quantityLine] as const);
-  const open = entries.flatMap(({ line, quantityLine }) => (quantityLine ? [] : [line]));
+  const lines = open.map(({ line }) => line);
   const whole = entries.flatMap(({ line, quantityLine }) => (quantityLine === line ? [line] : []));
   if (whole.length > pairs.length) {
     // Most lines name code and quantity: of the others the end wasn't seen.
     const size = sizeOf(whole);
-    return open.map((line) => ({ ...line, x1: Math.max(line.x1, line.x0 + size.w - 1) }));
+    return lines.map((line) => ({ ...line, x1: Math.max(line.x1, line.x0 + size.w - 1) }));
   }
   const isOnBlock = pairs.filter(([, { on }]) => on).length > 0.5 * pairs.length;
-  return stepsFrom(pairs, open).map((box, i) => ({ ...box, on: isOnBlock ? open[i].on : null }));
+  return stepsFrom(pairs, lines).map((box, i) => ({ ...box, on: isOnBlock ? lines[i].on : null }));
 }
 
 /** Codes and quantities that stand in lines of their own. */

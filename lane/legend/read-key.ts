@@ -4,8 +4,8 @@ import { cutOut } from '../image/box-pixels.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
-import { composeEntries, type LegendEntry, type Wording, type Words, wordsOf } from './entries.ts';
-import { isExpected, readAsExpected } from './expected-print.ts';
+import { codeOfColour, composeEntries, type LegendEntry, type Wording, wordsOf } from './entries.ts';
+import { readAsCount, readAsExpected } from './expected-print.ts';
 import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
 import { grainOf } from './paper.ts';
@@ -43,28 +43,68 @@ export async function readKey(
   const page = onWhitePaper(part, grid);
   const print = findPrint(page, grid);
   const blocks = print.blocks.filter(isWanted);
-  if (!blocks.length) return [];
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
   const wordings = readAsExpected(await read(model, page, lines.slice(0, MOST_LINES)), counts);
   const entries = composeEntries(wordings, blocks, counts);
-  const quantityLines = wordings.filter(({ text, sure }) => {
+  const codes = await readCodes(model, page, grid, wordings, entries, counts);
+  wordings.push(...codes);
+  const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
+  const quantities = await readQuantities(model, page, more, counts);
+  const key = quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
+  // Beads as white as the paper show no blocks; any other page may name a bead, but hardly with its count.
+  const isCounted = ({ code, quantity }: LegendEntry) => quantity === counts.get(code);
+  return blocks.length || key.every(isCounted) ? key : [];
+}
+
+/**
+ * Looks for codes in the gaps of a legend's rows and columns. A glance at an empty place may read anything, so only the
+ * grid's codes count that no line has named.
+ */
+async function readCodes(
+  model: ModelSession,
+  page: PixelImage,
+  grid: PixelBox,
+  wordings: readonly Wording[],
+  entries: readonly LegendEntry[],
+  counts: ReadonlyMap<string, number>,
+): Promise<Wording[]> {
+  const quantities = wordings.filter(({ text, sure }) => {
     const { code, quantity } = wordsOf(text);
     return sure >= 0.5 && code === null && quantity !== null;
   });
-  const places = missedCodes(page, entries, quantityLines, grid);
-  const codes = await readMissed(model, page, places, counts, ({ code }) => code);
-  // A glance at an empty place may read anything, so only the grid's codes count that no line has named.
+  const places = missedCodes(page, entries, quantities, grid);
   const known = new Set(entries.map(({ code }) => code));
-  const isMissed = ({ text }: Wording) => {
-    const { code } = wordsOf(text);
-    return code !== null && counts.has(code) && !known.has(code);
-  };
-  wordings.push(...codes.filter(isMissed));
-  const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
-  const ends = missedQuantities(more);
-  const quantities = await readMissed(model, page, ends, counts, ({ quantity }) => quantity);
-  return quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
+  const open = [...counts.keys()].filter((code) => !known.has(code));
+  const found = places.length && open.length ? await read(model, page, places) : [];
+  return found.flatMap((line) => {
+    const { code: read } = wordsOf(line.text);
+    if (!read) return [];
+    const code = open.includes(read) ? read : line.on && codeOfColour(read, line.on.colour, open);
+    if (!code) return [];
+    const count = counts.get(code);
+    const counted = readAsCount(line, code, count);
+    return line.sure >= LIKELY || wordsOf(counted.text).quantity === count ? [counted] : [];
+  });
+}
+
+/** Looks for the quantities of codes that have none, or not all of it, where the others have theirs. */
+async function readQuantities(
+  model: ModelSession,
+  page: PixelImage,
+  entries: readonly LegendEntry[],
+  counts: ReadonlyMap<string, number>,
+): Promise<Wording[]> {
+  const open = entries.filter(({ quantityLine, quantitySure }) => !quantityLine || !quantitySure);
+  const places = missedQuantities(entries, open);
+  const found = places.length ? await read(model, page, places) : [];
+  return found.flatMap((line, i) => {
+    const { code, line: of } = open[i];
+    const count = counts.get(code);
+    const counted = readAsCount(line, code, count);
+    const { quantity } = wordsOf(counted.text);
+    return quantity !== null && (line.sure >= LIKELY || quantity === count) ? [{ ...counted, of }] : [];
+  });
 }
 
 async function read(
@@ -74,20 +114,6 @@ async function read(
 ): Promise<Wording[]> {
   const found = await readLines(model, page, lines.map(withMargin));
   return lines.map((line, i) => ({ ...line, ...found[i] }));
-}
-
-/** Reads places where print must stand though none was seen; there may be none after all. */
-async function readMissed(
-  model: ModelSession,
-  page: PixelImage,
-  places: readonly PrintedLine[],
-  counts: ReadonlyMap<string, number>,
-  partOf: (words: Words) => unknown,
-): Promise<Wording[]> {
-  const found = places.length ? await read(model, page, places) : [];
-  return found.filter(
-    (line) => (line.sure >= LIKELY || isExpected(line, counts)) && partOf(wordsOf(line.text)) !== null,
-  );
 }
 
 interface Print {

@@ -13,6 +13,7 @@ export interface ReadLine {
 }
 
 const CLASSES = CHARACTERS.length;
+const AIR = CHARACTERS.indexOf(' ');
 
 /** Turns the model's scores for the steps of one line into probabilities. */
 export function sharesOf(scores: Float32Array): Float32Array {
@@ -38,29 +39,22 @@ export function spell(shares: Float32Array): ReadLine {
     if (best && best !== last) characters.push(best);
     last = best;
   }
-  const text = characters.map((character) => CHARACTERS[character]).join('');
-  return {
-    text: text.trim(),
-    sure: probabilityOf(characters, shares),
-    chanceOf: (other) => chanceOf(other, shares),
-  };
+  const text = characters
+    .map((character) => CHARACTERS[character])
+    .join('')
+    .trim();
+  return { text, sure: chanceOf(text, shares), chanceOf: (other) => chanceOf(other, shares) };
 }
 
-/** The probability that a line says a text. */
-export const chanceOf = (text: string, shares: Float32Array): number =>
-  probabilityOf(
-    [...text].map((character) => CHARACTERS.indexOf(character)),
-    shares,
-  );
-
 /**
- * Adds up all the ways in which the steps could spell a text: where one character ends and the next begins is often
- * open, and says nothing against the text.
+ * The probability that a line says a text. Adds up all the ways in which the steps could spell it: where one character
+ * ends and the next begins is often open, and says nothing against the text. Nor does air around it.
  */
-function probabilityOf(characters: readonly number[], shares: Float32Array): number {
+export function chanceOf(text: string, shares: Float32Array): number {
   // Between any two characters, before the first and after the last one there may be steps without any.
-  const path = [0, ...characters.flatMap((character) => [character, 0])];
-  let ways = path.map((_, i) => Number(i === 0));
+  const written = [...text].flatMap((character) => [CHARACTERS.indexOf(character), 0]);
+  const path = text ? [0, AIR, 0, ...written, AIR, 0] : [0, AIR, 0];
+  let ways = path.map((_, i) => Number(i === 0 || (i === 2 && text !== '')));
   for (let at = 0; at < shares.length; at += CLASSES) {
     ways = path.map((character, i) => {
       const skips = i > 1 && character > 0 && character !== path[i - 2];
@@ -68,7 +62,7 @@ function probabilityOf(characters: readonly number[], shares: Float32Array): num
       return before * shares[at + character];
     });
   }
-  return ways[ways.length - 1] + (ways[ways.length - 2] ?? 0);
+  return ways.slice(-4).reduce((sum, way) => sum + way, 0);
 }
 
 /** What may yet become a code, a quantity, or both: "E1", "E12 (2", "x1". */
