@@ -43,7 +43,8 @@ export interface ReadChart extends Answered, Corrections {
   filled: number;
   /** The paper's colour and the cells emptied on a watermarked chart. */
   wmBlank?: { base: Rgb; blanks: number };
-  legendTrimmed: number;
+  /** Rows cut off below the grid; false where there is no grid. */
+  legendTrimmed: number | false;
   edgeCleared: number;
   /** Quantities by code, as the chart's key declares them or as counted in the grid; null when neither was had. */
   legend: Legend | null;

@@ -18,5 +18,5 @@ export async function colourList(ctx: EngineContext, run: RecognitionRun): Promi
   legend.unverified = new Set(list.unread);
   legend.printed = new Set(codes.filter((code) => !legend.unverified.has(code)));
   run.route = 'strip';
-  run.answer = assembleResult(ctx, run);
+  run.answer = { ...assembleResult(ctx, run), legendTrimmed: false };
 }
