@@ -30,13 +30,15 @@ const START = 80;
 const CELL = 40;
 const BEAD: Rgb = [220, 60, 60];
 
-/** 20 × 20 beads with a printed code on each and white lines between them. */
-const chart = paint(SIZE, SIZE, (x, y) => {
-  const [u, v] = [(x - START) % CELL, (y - START) % CELL];
-  const outside = Math.min(x, y) < START || Math.max(x, y) >= SIZE - START;
-  if (outside || u < 2 || v < 2 || u === CELL - 1 || v === CELL - 1) return WHITE;
-  return u > 12 && u < 27 && v > 14 && v < 25 ? [20, 20, 20] : BEAD;
-});
+/** 20 rows of beads with a printed code on each and white lines between them. */
+const drawChart = (width: number) =>
+  paint(SIZE, SIZE, (x, y) => {
+    const [u, v] = [(x - START) % width, (y - START) % CELL];
+    const outside = Math.min(x, y) < START || Math.max(x, y) >= SIZE - START;
+    if (outside || u < 2 || v < 2 || u === width - 1 || v === CELL - 1) return WHITE;
+    return Math.abs(u - width / 2) < 8 && v > 14 && v < 25 ? [20, 20, 20] : BEAD;
+  });
+const chart = drawChart(CELL);
 const inSamples = (pixels: number) => (pixels * SAMPLES) / SIZE;
 const find = (pitch: number, opts: LocateOptions = {}, ctx: EngineContext = testContext()) =>
   locate(ctx, lookingModels(marks(inSamples(pitch), inSamples(START))), chart.rgb, SIZE, SIZE, opts);
@@ -50,6 +52,12 @@ test('a pitch that cuts every bead in two is doubled', async () => {
   };
   expect(await find(CELL / 2)).toMatchObject(whole);
   expect(await find(CELL / 2, {}, testContext({ GRID_PITCH2X: '0' }))).toMatchObject({ cols: 40, rows: 40 });
+});
+
+test('signs that columns are twice as wide as rows are high mislead', async () => {
+  const { rgb } = drawChart(2 * CELL);
+  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
+  expect(await locate(testContext(), models, rgb, SIZE, SIZE)).toMatchObject({ cols: 20, rows: 20 });
 });
 
 test.each([3 * CELL, CELL / 2])(
