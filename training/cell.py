@@ -33,7 +33,7 @@ class Refine(nn.Module):
 class CellNet(nn.Module):
     """For cells of 32 pixels a side, or of 64: those are halved while they are first looked at."""
 
-    def __init__(self, side=SIDE, widths=(32, 64, 128), summary=256):
+    def __init__(self, side=SIDE, widths=(32, 64, 128), summary=256, closer=False):
         super().__init__()
         fine, middle, coarse = widths
         first = layer(3, fine)
@@ -42,12 +42,17 @@ class CellNet(nn.Module):
         self.f = nn.Sequential(*first, *layer(fine, middle, 2), *layer(middle, middle),
                                *layer(middle, coarse, 2), *layer(coarse, coarse))
         self.refine = Refine(coarse)
+        # Small print is blurred strokes: they are looked at for longer while they still have their places.
+        self.closer = Refine(middle) if closer else nn.Identity()
         self.h = nn.Sequential(nn.Flatten(), nn.Dropout(0.1), nn.Linear(coarse * 16, summary), nn.ReLU(inplace=True))
         self.o = nn.Linear(summary, LETTERS + TENS + UNITS + LENGTHS + BLANKS)
 
+    def look(self, img):
+        strokes = self.closer(self.f[:9](img))
+        return self.h(functional.max_pool2d(self.refine(self.f[9:](strokes)), 2))
+
     def forward(self, img):
-        features = functional.max_pool2d(self.refine(self.f(img)), 2)
-        letter, tens, units, length, blank = self.o(self.h(features)).split([LETTERS, TENS, UNITS, LENGTHS, BLANKS], 1)
+        letter, tens, units, length, blank = self.o(self.look(img)).split([LETTERS, TENS, UNITS, LENGTHS, BLANKS], 1)
         # A number is as likely as its tens and its units are.
         number = (tens.unsqueeze(2) + units.unsqueeze(1)).flatten(1)
         return letter, number, length, blank
@@ -157,10 +162,22 @@ class Print(Legend):
     exporter = 'print'
 
 
+class SmallCell(Cell):
+    """Gives a second opinion on cells of a few pixels."""
+    file = 'cellcnn_grid101v18b_full.onnx'
+    exporter = 'small-cells'
+    # Begins with what this one knows.
+    kin = Cell.file
+
+    def net(self):
+        return CellNet(self.side, closer=True)
+
+
 class FineCell(Cell):
     """Looks again, in more detail, at cells that were read unsurely."""
     file = 'cellcnn_hi64v5b_full.onnx'
     exporter = 'fine-cells'
+    kin = Cell.file
     side = 2 * SIDE
 
 

@@ -9,8 +9,9 @@ from pathlib import Path
 import torch
 
 from bead_centre import BeadCentre
+from bead_shape import BeadShape
 from boundary import Boundary
-from cell import Block, Cell, FineCell, Legend, Print
+from cell import Block, Cell, FineCell, Legend, Print, SmallCell
 from digit import Digit
 from grid import Grid, SecondGrid
 from line import Line
@@ -20,8 +21,8 @@ from trainer import MODELS, held_out, train
 
 FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
-    'cell': Cell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
-    'line': Line, 'strips': Strips, 'text': Text, 'bead-centre': BeadCentre, 'print': Print,
+    'cell': Cell, 'small-cell': SmallCell, 'fine-cell': FineCell, 'legend': Legend, 'block': Block, 'digit': Digit,
+    'line': Line, 'strips': Strips, 'text': Text, 'bead-centre': BeadCentre, 'bead-shape': BeadShape, 'print': Print,
 }
 
 parser = argparse.ArgumentParser(description=__doc__, formatter_class=argparse.RawDescriptionHelpFormatter)
@@ -30,14 +31,15 @@ parser.add_argument('--minutes', type=float, default=30)
 parser.add_argument('--processes', type=int, default=4)
 parser.add_argument('--rate', type=float, default=6e-4)
 parser.add_argument('--seed', type=int, default=1)
-parser.add_argument('--start', help='weights to go on from; the shipped model if not given, "new" for none')
+parser.add_argument('--start', help='weights to go on from; the shipped model or its nearest kin if not given, "new" for none')
 parser.add_argument('--out', help='where to put the result instead of the engine\'s models, without its ending')
 options = parser.parse_args()
 
 family = FAMILIES[options.family]()
 model = MODELS / family.file
-if options.start is None and model.exists():
-    options.start = model
+if options.start is None:
+    kin = MODELS / getattr(family, 'kin', family.file)
+    options.start = next((known for known in (model, kin) if known.exists()), None)
 elif options.start == 'new':
     options.start = None
 options.out = options.out or str(model.with_suffix(''))

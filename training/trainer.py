@@ -144,6 +144,10 @@ def load_weights(net, path):
     missing = [name for name in wanted if name not in known]
     if missing == wanted:
         sys.exit(f'{path} is no such network; --start new begins without one')
+    for name, value in net.state_dict().items():
+        # A network for pictures twice as large halves them while it looks, and then knows as much.
+        if name in known and value.dim() == 4 and value.shape[2] == 2 * known[name].shape[2]:
+            known[name] = known[name].repeat_interleave(2, 2).repeat_interleave(2, 3) / 4
     net.load_state_dict(known, strict=False)
     if missing:
         print('new layers:', ', '.join(missing))

@@ -26,8 +26,7 @@ export function shuffledBeads(random: Random): Bead[] {
 
 /** A small chart in which every cell is another code: as much to learn as a page full of figures. */
 function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
-  const cols = random.whole(10, 16);
-  const rows = random.whole(10, 16);
+  const { cols = random.whole(10, 16), rows = random.whole(10, 16) } = wish;
   const look = chooseLook(random, faces, {
     cols,
     rows,
@@ -52,11 +51,16 @@ function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look
 export const WAYS = { exported: 12, 'passed around': 38, photographed: 30, monitor: 20 };
 export type Way = keyof typeof WAYS;
 
-/** Swatches as they reach the engine, with cells of all sizes that codes are still printed in. */
-export function sentSwatches(random: Random, faces: readonly Face[], way: Way): Chart {
-  if (way === 'monitor') return shownOnMonitor(random, faces);
-  const drawn = drawSwatches(random, faces);
-  const pitch = random.chance(0.75) ? random.size(12, 30) : random.size(14, 62);
+/** Swatches as they reach the engine, with cells of `size` pixels or of all sizes that codes are still printed in. */
+export function sentSwatches(
+  random: Random,
+  faces: readonly Face[],
+  way: Way,
+  { size, ...wish }: Partial<Look> & { size?: number } = {},
+): Chart {
+  if (way === 'monitor') return shownOnMonitor(random, faces, wish);
+  const drawn = drawSwatches(random, faces, wish);
+  const pitch = size ?? (random.chance(0.75) ? random.size(12, 30) : random.size(14, 62));
   const scale = pitch / drawn.truth.lattice.pitchX;
   if (way === 'exported') return rescaled(drawn, scale, 'high');
   if (way === 'passed around') {
@@ -70,8 +74,8 @@ export function sentSwatches(random: Random, faces: readonly Face[], way: Way): 
 }
 
 /** Cells as large as people show charts on their monitors. */
-function shownOnMonitor(random: Random, faces: readonly Face[]): Chart {
-  const shown = drawSwatches(random, faces, { pitch: random.whole(17, 32) });
+function shownOnMonitor(random: Random, faces: readonly Face[], wish: Partial<Look>): Chart {
+  const shown = drawSwatches(random, faces, { pitch: random.whole(17, 32), ...wish });
   const photo = photographScreen(random, shown, true);
   // Larger photos than the engine works on are made smaller first.
   return random.chance(0.3) ? rescaled(photo, random.between(0.6, 1), 'high') : photo;

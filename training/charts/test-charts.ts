@@ -218,6 +218,17 @@ const DRAW = {
     const pitch = random.whole(20, Math.min(32, Math.floor(2600 / Math.max(cols, rows))));
     return readablePage(random, { cols, rows, pitch, codeStep, lines: null, border: 0, cell: 'square' });
   },
+  'tiny print': (random) => {
+    const [cols, rows] = [random.whole(30, 100), random.whole(30, 100)];
+    const page = readablePage(random, { cols, rows, pitch: 24, codeSize: 0.52 });
+    return passAround(random, page, random.between(11, 16) / 24);
+  },
+  'pale print': (random) => {
+    const [cols, rows] = [random.whole(20, 70), random.whole(20, 70)];
+    const inkStrength = random.between(0.3, 0.6);
+    const page = readablePage(random, { cols, rows, inkStrength, pitch: random.whole(20, 34) });
+    return passAround(random, page, random.between(0.8, 1.1));
+  },
 } satisfies Record<string, (random: Random) => Chart>;
 
 export type TestKind = keyof typeof DRAW;

@@ -10,7 +10,7 @@ import type { CellLabel } from './cell-record.ts';
 const OFF_LATTICE = 0.25;
 
 /** The lattice as a finder reports it: a pixel or two off, its pitch not quite right; sometimes badly off. */
-function foundLattice(random: Random, lattice: GridGeometry, off: boolean): GridGeometry {
+export function foundLattice(random: Random, lattice: GridGeometry, off: boolean): GridGeometry {
   const { pitchX, pitchY, cols, rows } = lattice;
   const error = (pitch: number) => Math.max(-2, Math.min(2, random.normal(0.03) * pitch));
   const slip = off ? random.between(OFF_LATTICE, 0.5) * random.pick([-1, 1]) : 0;
@@ -28,7 +28,7 @@ function foundLattice(random: Random, lattice: GridGeometry, off: boolean): Grid
 }
 
 /** The lattice with the cells around it too, which hold ruler numbers or margin. */
-const widened = (lattice: GridGeometry): GridGeometry => ({
+export const widened = (lattice: GridGeometry): GridGeometry => ({
   ...lattice,
   originX: lattice.originX - lattice.pitchX,
   originY: lattice.originY - lattice.pitchY,

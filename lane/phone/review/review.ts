@@ -1,5 +1,5 @@
 import type { CellCodes } from '../../cells/read.ts';
-import { codeKey, normCode } from '../../colour/codes.ts';
+import { codeKey, LETTERS, normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { PixelImage } from '../../image/types.ts';
@@ -34,7 +34,8 @@ export function openReview(chart: Reviewed, audit: LegendAudit | null): TextRevi
   const pairs = new Map<string, AuditPair>();
   for (const [name, pair] of Object.entries(audit?.pairs ?? {})) {
     const code = normCode(name);
-    if (code && !pairs.has(code)) pairs.set(code, pair);
+    // No bead's code begins with V or X: those letters are misread.
+    if (code && LETTERS.includes(code[0]) && !pairs.has(code)) pairs.set(code, pair);
   }
   if (!audit || !pairs.size) return null;
   const written = new Map<string, string>();
