@@ -60,9 +60,11 @@ export async function contest(
 
   const awayFromFound = ({ rows, cols }: LatticeCandidate) =>
     Math.abs(rows - run.loc.rows) + Math.abs(cols - run.loc.cols);
+  // From there on one legible cell more or less is chance.
+  const proof = ({ share }: Judged) => Math.min(share, enough);
   const ranked = judged.sort(
     (a, b) =>
-      b.share - a.share ||
+      proof(b) - proof(a) ||
       awayFromFound(a.candidate) - awayFromFound(b.candidate) ||
       Math.abs(off(a.candidate)) - Math.abs(off(b.candidate)),
   );
@@ -146,10 +148,15 @@ async function refined(ctx: EngineContext, run: PhoneRun, start: GridGeometry): 
   return lattice;
 }
 
+/** Fewer legible edge cells than this don't come of poor print: the lattice lies wrong. */
+const RELEASED_FROM = 0.5;
+
 /** With a good key, a lattice that was measured may hold though its cells are hard to read. */
 function release(ctx: EngineContext, run: PhoneRun, ranked: readonly Judged[]): LatticeChoice | null {
   const { title, key, linesReport } = run;
-  const pool = ranked.filter(({ candidate }) => RELEASABLE.includes(candidate.tag));
+  const pool = ranked.filter(
+    ({ candidate, share }) => RELEASABLE.includes(candidate.tag) && share >= RELEASED_FROM,
+  );
   if (linesReport) {
     linesReport.pool = ranked.map(({ candidate, share }) => `${candidate.tag}:${share.toFixed(2)}`).join(' ');
     linesReport.meas = pool.map(({ candidate }) => candidate.tag).join(' ');

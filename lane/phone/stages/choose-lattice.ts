@@ -46,9 +46,11 @@ export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<
 /** A ruler taken for cells makes a fifth of the outermost ones illegible; small print now and then a single one. */
 const FOUND = 0.9;
 const NAMED = 0.8;
+/** Where rulers on both axes have counted the cells, the edges only have to show that it doesn't lie between them. */
+const COUNTED = 0.5;
 
 /** The share of legible edge cells with which the lattice found holds. Against the title it never does by itself. */
-function neededFor({ loc, title }: PhoneRun): number {
-  if (!title?.cols || !title.rows) return FOUND;
+function neededFor({ loc, title, isCounted }: PhoneRun): number {
+  if (!title?.cols || !title.rows) return isCounted ? COUNTED : FOUND;
   return title.cols === loc.cols && title.rows === loc.rows ? NAMED : Number.POSITIVE_INFINITY;
 }
