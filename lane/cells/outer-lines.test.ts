@@ -7,13 +7,15 @@ const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
 
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
- * doubt, "0" one that surely reads as a code which no bead has, "." empty. Rows not given are full of beads.
+ * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band. Rows not given are full of
+ * beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
     if (kind === '.') return emptyCell();
+    if (kind === '-') return emptyCell([225, 215, 210]);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
   });
   const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', 0: 'G0' })[kind] ?? null);
@@ -28,7 +30,13 @@ test.each<[string, string[], object]>([
   ['and one that numbers every fifth cell only', ['1...1....1..'], { ...NONE, top: 1 }],
   ['an empty row belongs to the chart', ['............'], NONE],
   ['a row with a few beads belongs to the chart', ['....##......'], NONE],
-  ['numbers behind an empty row stay', ['............', '111111111111'], NONE],
+  ['what lies beyond numbers goes with them', ['............', '1...1....1..'], { ...NONE, top: 2 }],
+  [
+    'a band without numbers is a ruler’s, too',
+    ['------------', ...Array(6).fill('####....####')],
+    { ...NONE, top: 1 },
+  ],
+  ['numbers behind a bead stay', ['....#.......', '111111111111'], NONE],
 ])('%s', (_, top, expected) => {
   expect(linesOf(top)).toEqual(expected);
 });
@@ -46,4 +54,9 @@ test.each([
   ['a single bead belongs to the chart', '...#........', 0],
 ])('a line beyond the lattice’s box with %s', (_, line, off) => {
   expect(linesOf([line], '#', { ...NONE, top: 1 })).toEqual({ ...NONE, top: off });
+});
+
+test('of two lines beyond the box the inner one can belong to the chart alone', () => {
+  expect(linesOf(['............', '######......'], '#', { ...NONE, top: 2 })).toEqual({ ...NONE, top: 1 });
+  expect(linesOf(['##..##......', '######......'], '#', { ...NONE, top: 2 })).toEqual(NONE);
 });

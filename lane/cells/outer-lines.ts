@@ -1,9 +1,9 @@
 import { codeKey } from '../colour/codes.ts';
-import { colourDistance } from '../colour/lab.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type CellLogits, readMargin } from './logits.ts';
-import { CELL, cellMedian } from './patch.ts';
+import { CELL, cellMedian, middleColour } from './patch.ts';
 import type { CellCodes } from './read.ts';
 
 /** So many lines of cells on each side of a grid. */
@@ -28,6 +28,8 @@ const SURE = 2;
 /** A line of beads that are hard to read, or among marked empty cells, is at least so full of the chart's. */
 const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
+/** How far a ruler's band differs from empty cells at least. */
+const BAND_APART = 24;
 const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
@@ -54,11 +56,13 @@ export function findForeignLines(
   };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
-  for (const side of SIDES) {
-    const line = outerLine(side, { ...foreign, [side]: 0 }, cols, rows);
+  const holdsBeads = (line: number[]): boolean => {
     const beads = line.filter(isInnerBead).length;
-    const isFull = beads >= MIN_BEADS && beads >= BEAD_LINE * line.length;
-    if (doubtful[side] && (isFull || holdsCodes(line))) foreign[side] = 0;
+    return (beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) || holdsCodes(line);
+  };
+  for (const side of SIDES) {
+    const innermost = () => outerLine(side, { ...foreign, [side]: foreign[side] - 1 }, cols, rows);
+    while (foreign[side] && holdsBeads(innermost())) foreign[side]--;
   }
 
   const empty = spread(
@@ -73,13 +77,42 @@ export function findForeignLines(
     if (printed.length < MIN_NUMBERS || holdsCodes(line)) return false;
     return printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
-  for (let round = 0; round < MAX_LINES; round++) {
-    for (const side of SIDES) {
-      const isNext = foreign[side] === doubtful[side] + round;
-      if (isNext && isRuler(outerLine(side, foreign, cols, rows))) foreign[side]++;
+  const isBand = bandTest(cells, codes, empty);
+  const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
+  for (let depth = 0; depth < MAX_LINES; depth++) {
+    for (const side of open) {
+      const off = doubtful[side] + depth;
+      const line = outerLine(side, { ...foreign, [side]: off }, cols, rows);
+      // What lies beyond a ruler doesn't belong to the chart either.
+      if (isRuler(line) || isBand(line)) foreign[side] = off + 1;
+      else if (line.some((i) => isBead(i) || isSurelyRead(i))) open.delete(side);
     }
   }
   return foreign;
+}
+
+/**
+ * Tells whether a line is a ruler's band between its numbers: one colour all along, without codes, and another one than
+ * the chart's empty cells have.
+ */
+function bandTest(
+  cells: readonly CellPatch[],
+  codes: CellCodes,
+  empty: readonly number[],
+): (line: readonly number[]) => boolean {
+  const papers = empty.map((i) => cellMedian(cells[i]));
+  return (line) => {
+    if (papers.length < SAMPLE || line.some((i) => codes[i])) return false;
+    const colours = line.map((i) => cellMedian(cells[i]));
+    const band = middleColour(colours);
+    const isOther = (paper: Rgb) => colourDistance(paper, band) > BAND_APART;
+    const alike = colours.filter((colour) => colourDistance(colour, band) < BAND_APART / 2).length;
+    return (
+      alike >= 0.9 * line.length &&
+      papers.every(isOther) &&
+      line.filter((i) => hasPrint(cells[i])).length <= line.length / 2
+    );
+  };
 }
 
 const deeper = ({ left, right, top, bottom }: OuterLines, lines: number): OuterLines => ({

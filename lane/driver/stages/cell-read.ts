@@ -72,14 +72,18 @@ function routeByChips(ctx: EngineContext, { grid, picture, sessions }: Recogniti
 
 const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };
 
-/** Where there is room for one more line of cells: the lattice's box may have missed it. */
+/** The lattice's box may have missed that many lines of cells. */
+const MISSED = 2;
+
+/** So many lines of cells around the lattice as there is room for. */
 function linesAround({ grid, picture: { w, h } }: RecognitionRun): OuterLines {
   const { originX, originY, pitchX, pitchY, cols, rows } = grid.loc;
+  const fitting = (room: number) => Math.max(0, Math.min(MISSED, Math.floor(room)));
   return {
-    left: Number(originX >= pitchX),
-    right: Number(originX + (cols + 1) * pitchX <= w),
-    top: Number(originY >= pitchY),
-    bottom: Number(originY + (rows + 1) * pitchY <= h),
+    left: fitting(originX / pitchX),
+    right: fitting((w - originX) / pitchX - cols),
+    top: fitting(originY / pitchY),
+    bottom: fitting((h - originY) / pitchY - rows),
   };
 }
 
