@@ -5,7 +5,8 @@ import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
 import type { Chart } from '../../training/charts/truth.ts';
 import { testContext } from '../core/testing.ts';
-import { calibCols } from './columns.ts';
+import { nodeHost } from '../node/host.ts';
+import { followPrint } from './follow-print.ts';
 import { calibRows } from './row-pitch.ts';
 
 const ctx = testContext();
@@ -26,9 +27,12 @@ test('rows that drifted from their codes find back, and good ones stay', () => {
   expect(Math.abs(settled.pitchY - lattice.pitchY) * lattice.rows).toBeLessThan(2);
 });
 
-test('columns that drifted from their codes are placed by them', () => {
+test.each(['X', 'Y'] as const)('a lattice that runs out of its codes along %s follows them', async (axis) => {
+  const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
   const { lattice } = chart.truth;
-  const off = { ...lattice, pitchX: lattice.pitchX * 1.006 };
-  const found = calibCols(ctx, chart.picture, off);
-  expect(Math.abs((found?.pitchX ?? 0) - lattice.pitchX) * lattice.cols).toBeLessThan(4);
+  expect(await followPrint(model, chart.picture, lattice, axis)).toBe(lattice);
+  const [pitch, count] = axis === 'X' ? (['pitchX', 'cols'] as const) : (['pitchY', 'rows'] as const);
+  const off = { ...lattice, [pitch]: lattice[pitch] * (1 + 0.6 / lattice[count]) };
+  const found = await followPrint(model, chart.picture, off, axis);
+  expect(Math.abs(found[pitch] - lattice[pitch]) * lattice[count]).toBeLessThan(0.17 * lattice[pitch]);
 });

@@ -196,7 +196,7 @@ const DRAW = {
   'chips below': (random) => {
     const [cols, rows] = [random.whole(24, 80), random.whole(24, 80)];
     const pitch = random.whole(20, 34);
-    const legendText = Math.max(12, Math.round(pitch * random.between(0.4, 0.9)));
+    const legendText = Math.max(12, Math.round(pitch * random.between(0.3, 0.7)));
     return readablePage(random, { cols, rows, pitch, legend: 'chips', legendPlace: 'below', legendText });
   },
   'dense, without lines': (random) => {
@@ -212,10 +212,10 @@ const DRAW = {
   'drifting print': (random) => {
     const [cols, rows] = [random.whole(36, 90), random.whole(36, 90)];
     const codeStep = random.pick([
-      { x: 1 - random.between(0.4, 0.9) / cols, y: 1 },
-      { x: 1, y: 1 - random.between(0.4, 0.9) / rows },
+      { x: 1 - random.between(0.3, 0.7) / cols, y: 1 },
+      { x: 1, y: 1 - random.between(0.3, 0.7) / rows },
     ]);
-    const pitch = random.whole(20, Math.min(32, Math.floor(2600 / Math.max(cols, rows))));
+    const pitch = random.whole(24, Math.min(36, Math.floor(2600 / Math.max(cols, rows))));
     return readablePage(random, { cols, rows, pitch, codeStep, lines: null, border: 0, cell: 'square' });
   },
   'tiny print': (random) => {

@@ -1,5 +1,6 @@
 import { rescueByBeads } from '../../calibration/bead-rescue.ts';
 import { calibrate } from '../../calibration/calibrate.ts';
+import { followPrint } from '../../calibration/follow-print.ts';
 import { clarity } from '../../calibration/origin.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
@@ -64,14 +65,18 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
 /** Codes that are so much clearer where a person laid the lattice tell that it was moved onto something else than lines. */
 const RATHER = 1.5;
 
-/** A lattice laid by hand comes to lie on the chart's lines, unless it then cuts through the codes. */
+/**
+ * A lattice laid by hand comes to lie on the chart's lines, unless it then cuts through the codes. Where none are drawn,
+ * it follows the codes themselves.
+ */
 async function settleGiven(
-  { sessions, picture }: RecognitionRun,
+  { sessions: { cell }, picture }: RecognitionRun,
   given: GridGeometry,
 ): Promise<GridGeometry> {
   const settled = settleLattice(brightnessOf(picture), given);
-  const clearOf = (loc: GridGeometry) => clarity(sessions.cell, picture, loc);
-  return (await clearOf(given)) > RATHER * (await clearOf(settled)) ? given : settled;
+  const isMoved = (await clarity(cell, picture, given)) <= RATHER * (await clarity(cell, picture, settled));
+  const rows = await followPrint(cell, picture, isMoved ? settled : given, 'Y');
+  return followPrint(cell, picture, rows, 'X');
 }
 
 /**
