@@ -36,8 +36,10 @@ export async function settleOrigin(
     }
   }
   const dy = best.originY - loc.originY;
-  return dy ? { ...best, oycalibAdopt: { dy, base, m: clearest } } : best;
+  return dy ? { ...best, oycalibAdopt: { dy, base: inHundredths(base), m: inHundredths(clearest) } } : best;
 }
+
+const inHundredths = (value: number): number => Math.round(100 * value) / 100;
 
 /** By how much the best code leads, on average over some cells that hold one; 0 when none does. */
 export async function clarity(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {

@@ -14,7 +14,8 @@ const MIN_DRIFT = 4;
 
 /**
  * Corrects the height of a tall chart's rows by their print: codes stand in the middle of their rows, unless a small
- * error has added up on the way down. Without clear evidence the very lattice comes back.
+ * error has added up on the way down. Without clear evidence the very lattice comes back. It is for tools that have no
+ * model at hand; the engine itself follows the print by what it can read of it.
  */
 export function calibRows({ setting }: EngineContext, image: PixelImage, loc: GridGeometry): GridGeometry {
   const { originX, originY, pitchX, pitchY, cols, rows } = loc;
