@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LanePage } from '../../../lane/page/page.ts';
 import type { LanePrepareResult } from '../../../lane/phone/result.ts';
+import { readChartHere } from '../chart-reader.ts';
 import chart from './chart.png?url';
 import { readOnPhone } from './read-on-phone.ts';
 
@@ -16,6 +17,19 @@ test('the hidden page reads a chart with the phone’s own models', async () => 
   );
   expect(answer).toMatchObject({ ...CHART, unreadN: 0, readFailed: false, scale: 1 });
   expect(stages).toContainEqual({ stage: 'lane:pixels' });
+}, 120_000);
+
+test('the next chart ends the reading of the last, and is read on the phone as well', async () => {
+  let next: Promise<object> | undefined;
+  const stages: string[] = [];
+  const onNext = (event: object) => stages.push((event as { stage: string }).stage);
+  const last = await readChartHere('lane', chart, (event) => {
+    // Its models are open by then.
+    if ((event as { stage: string }).stage === 'lane:pixels') next ??= readChartHere('lane', chart, onNext);
+  });
+  expect(last).toMatchObject({ ok: false, reason: '已开始识别另一张图纸' });
+  expect(await next).toMatchObject(CHART);
+  expect(stages).not.toContain('fallback');
 }, 120_000);
 
 test('any page can prepare a chart with the models’ runtime for the web', async () => {
