@@ -36,7 +36,7 @@ const SAMPLE = 12;
 
 /**
  * Finds the outer lines of cells that don't belong to the chart. `doubtful` lines on each side, which the lattice's box
- * left out, belong to it only when they hold beads. Of the others only a ruler goes.
+ * left out, belong to it only when they hold beads. Of the others a ruler goes, with all that lies beyond it.
  */
 export function findForeignLines(
   cells: readonly CellPatch[],
