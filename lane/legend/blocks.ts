@@ -3,7 +3,7 @@ import { boxSize, inkComponents, type PixelBox } from '../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { cutByColour, cutJoinedBars, findEqualBars } from './joined-bars.ts';
+import { cutByColour, cutJoinedBars, findEqualBars, isRowOfBars } from './joined-bars.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {
@@ -14,6 +14,8 @@ export interface Block extends PixelBox {
 const PAPER = 732;
 /** Neighbours that differ by more, all channels added up, belong to two colours. */
 const EDGE = 30;
+/** From these sums on a pixel may be a blurred gap between two bars. */
+const GAPS = [690, 640];
 const SOLID = 0.6;
 const SMALLEST = 9;
 const LARGEST = 260;
@@ -85,13 +87,16 @@ const touches = (box: PixelBox, grid: PixelBox): boolean =>
  * count too that are as large as others with a plain field.
  */
 function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[]): Block[] {
-  const { rgb, w, h } = image;
-  const onPaper = inkComponents(notPaper(image, grid), w, h).flatMap((field) => {
-    const size = boxSize(field);
-    const solid = field.pts.length / (size.w * size.h);
-    return solid < 0.5 || touches(field, grid) ? [] : [{ ...field, solid }];
-  });
-  const { bars, others } = findEqualBars(onPaper);
+  const { rgb, w } = image;
+  const onPaper = fieldsOnPaper(image, grid, PAPER);
+  // Hardly any gap is left between small bars that a picture's resizing blurred, but it is brighter than they are.
+  const looks = [
+    onPaper,
+    ...(onPaper.some(isRowOfBars) ? GAPS : []).map((gap) => fieldsOnPaper(image, grid, gap)),
+  ];
+  const equal = looks.map(findEqualBars);
+  const { bars } = equal.reduce((best, other) => (other.bars.length > best.bars.length ? other : best));
+  const others = equal[0].others.filter((field) => !bars.some((bar) => shares(bar, field) > 0.5));
   const blockAt = (box: PixelBox, pixels: readonly number[]) => {
     const channel = (offset: number) => upperMedian(pixels.map((pixel) => rgb[pixel * 3 + offset]));
     const colour: Rgb = [channel(0), channel(1), channel(2)];
@@ -168,12 +173,17 @@ function fullRun(counts: Uint32Array, gap: number): [first: number, last: number
   return runs.reduce((a, b) => (b[1] - b[0] > a[1] - a[0] ? b : a));
 }
 
-function notPaper({ rgb, w, h }: PixelImage, grid: PixelBox): Uint8Array {
+/** What hangs together that is darker than `paper`, the sum of its channels. */
+function fieldsOnPaper({ rgb, w, h }: PixelImage, grid: PixelBox, paper: number) {
   const mask = new Uint8Array(w * h);
   for (let i = 0; i < mask.length; i++)
-    mask[i] = Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < PAPER);
+    mask[i] = Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < paper);
   for (let y = grid.y0; y <= grid.y1; y++) mask.fill(0, y * w + grid.x0, y * w + grid.x1 + 1);
-  return mask;
+  return inkComponents(mask, w, h).flatMap((field) => {
+    const size = boxSize(field);
+    const solid = field.pts.length / (size.w * size.h);
+    return solid < 0.5 || touches(field, grid) ? [] : [{ ...field, solid }];
+  });
 }
 
 /** Large print may cut a block's field in two: it goes on as far as its colour does above or below the print. */

@@ -137,6 +137,12 @@ function likelyCode({ line }: Draft, codes: readonly string[]): string | null {
 /** Tinted or badly lit paper shifts a block's colour by that much at most, but not nearer to other beads. */
 const FARTHEST = 64;
 
+/** Whether a block may show a code's bead. */
+export function hasColourOf(code: string, colour: Rgb): boolean {
+  const bead = MARD.get(code);
+  return bead !== undefined && colourDistance(bead, colour) <= FARTHEST;
+}
+
 /** Of codes that differ from what was read in the letter or in the number, a block's colour tells the right one. */
 export function codeOfColour(read: string, colour: Rgb, codes: readonly string[]): string | null {
   const isLike = (code: string) => code === read || code[0] === read[0] || code.slice(1) === read.slice(1);
@@ -157,13 +163,18 @@ const RARER = 10;
 export const maySayCount = (chance: number, reading: number): boolean =>
   chance >= LEAST_LIKE && RARER * chance >= reading;
 
-/** Takes the grid's count for a quantity whose print may as well say that; "17" for 117 has lost a digit. */
+/**
+ * Takes the grid's count for a quantity whose print may as well say that. "17" for 117 has lost a digit, and a single
+ * digit tells too little to outdo a larger number.
+ */
 function settleQuantity(entry: Draft, count: number | undefined): void {
   const { quantity, quantityLine } = entry;
   if (!quantityLine || count === undefined || quantity === count) return;
   const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
   if (maySayCount(quantityLine.chanceOf(text), quantityLine.sure)) entry.quantity = count;
-  else if (String(count).includes(String(quantity))) entry.quantitySure = 0;
+  else if (String(count).includes(String(quantity)) || (count >= 10 && (quantity ?? 0) < 10)) {
+    entry.quantitySure = 0;
+  }
 }
 
 const middle = (from: number, to: number) => (from + to) / 2;

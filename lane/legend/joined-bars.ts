@@ -24,6 +24,12 @@ const isBar = (field: PaperField): boolean => {
   return field.solid >= SOLID && h >= 6 && h <= HIGHEST && w >= 2 * h;
 };
 
+/** Whether a field may be several low bars, side by side. */
+export const isRowOfBars = (field: PaperField): boolean => {
+  const { w, h } = boxSize(field);
+  return isBar(field) && w >= 5 * h;
+};
+
 /**
  * A key's low bars, all of one width, and what else there is. Several that hang together are as wide as so many single
  * ones.

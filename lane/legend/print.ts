@@ -32,18 +32,25 @@ export function linesOnPaper(
   }
   // A block as pale as paper hides no print; what is taken for one may be a shadow or a watermark.
   const dark = blocks.filter(({ colour: [red, green, blue] }) => red + green + blue < DARK + 40);
-  for (const box of [grid, ...dark]) {
-    // Soft edges go on beyond a block's box.
-    const rim = 2 + Math.round(0.08 * Math.min(60, box.y1 - box.y0));
-    for (let y = Math.max(0, box.y0 - rim); y <= Math.min(h - 1, box.y1 + rim); y++) {
-      ink.fill(0, y * w + Math.max(0, box.x0 - rim), y * w + Math.min(w, box.x1 + rim + 1));
-    }
-  }
+  for (const box of [grid, ...dark]) clearBox({ ink, w, h }, box);
   const isOn = (line: PixelBox, block: Block) =>
     line.x0 >= block.x0 - 2 && line.x1 <= block.x1 + 2 && line.y0 >= block.y0 - 2 && line.y1 <= block.y1 + 2;
   return linesOf({ ink, w, h })
     .filter((line) => !blocks.some((block) => isOn(line, block)))
     .map((line) => ({ ...line, on: null }));
+}
+
+/** Takes out a box's ink, with its soft edges as far as they go on; print may begin right behind them. */
+function clearBox({ ink, w, h }: InkMask, box: PixelBox): void {
+  const rim = 2 + Math.round(0.08 * Math.min(60, box.y1 - box.y0));
+  const [left, right] = [Math.max(0, box.x0 - rim), Math.min(w - 1, box.x1 + rim)];
+  for (let y = Math.max(0, box.y0 - 1); y <= Math.min(h - 1, box.y1 + 1); y++) {
+    ink.fill(0, y * w + left, y * w + right + 1);
+  }
+  for (let x = left; x <= right; x++) {
+    for (let y = box.y0 - 2; y >= Math.max(0, box.y0 - rim) && ink[y * w + x]; y--) ink[y * w + x] = 0;
+    for (let y = box.y1 + 2; y <= Math.min(h - 1, box.y1 + rim) && ink[y * w + x]; y++) ink[y * w + x] = 0;
+  }
 }
 
 /** Print on a block, dark or light. */

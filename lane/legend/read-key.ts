@@ -4,7 +4,14 @@ import { cutOut } from '../image/box-pixels.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
-import { codeOfColour, composeEntries, type LegendEntry, type Wording, wordsOf } from './entries.ts';
+import {
+  codeOfColour,
+  composeEntries,
+  hasColourOf,
+  type LegendEntry,
+  type Wording,
+  wordsOf,
+} from './entries.ts';
 import { readAsCount, readAsExpected } from './expected-print.ts';
 import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
@@ -19,6 +26,8 @@ const LARGE = 1_500_000;
 const GRAINY = 5;
 /** Print that a legend's layout or its grid speaks for needn't be read surely. */
 const LIKELY = 0.25;
+/** A code that the grid has, on a block of its bead's colour, needs even less. */
+const POSSIBLE = 0.1;
 
 /**
  * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
@@ -84,7 +93,10 @@ async function readCodes(
     if (!code) return [];
     const count = counts.get(code);
     const counted = readAsCount(line, code, count);
-    return line.sure >= LIKELY || wordsOf(counted.text).quantity === count ? [counted] : [];
+    const isBorneOut =
+      wordsOf(counted.text).quantity === count ||
+      (line.sure >= POSSIBLE && line.on && hasColourOf(code, line.on.colour));
+    return line.sure >= LIKELY || isBorneOut ? [counted] : [];
   });
 }
 
