@@ -111,14 +111,24 @@ function settleCodes(drafts: readonly Draft[], counts: ReadonlyMap<string, numbe
     const other = taken.get(draft.code);
     if (counts.has(draft.code) && (!other || draft.codeSure > other.codeSure)) taken.set(draft.code, draft);
   }
+  const settled: Draft[] = [];
   for (const draft of drafts) {
     if (taken.get(draft.code) === draft) continue;
+    // Large and small pictures of a page may both have shown the line.
+    const same = settled.find(
+      ({ line }) => line.x0 <= draft.line.x1 && draft.line.x0 <= line.x1 && sharesRow(line, draft.line),
+    );
+    if (same) {
+      draft.code = same.code;
+      continue;
+    }
     const open = [...counts.keys()].filter((code) => !taken.has(code));
     const code =
       likelyCode(draft, open) ?? (draft.block && codeOfColour(draft.code, draft.block.colour, open));
     if (!code) continue;
     draft.code = code;
     taken.set(code, draft);
+    settled.push(draft);
   }
 }
 

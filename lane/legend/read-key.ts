@@ -107,7 +107,10 @@ async function readQuantities(
   entries: readonly LegendEntry[],
   counts: ReadonlyMap<string, number>,
 ): Promise<Wording[]> {
-  const open = entries.filter(({ quantityLine, quantitySure }) => !quantityLine || !quantitySure);
+  const open = entries.filter(
+    ({ code, quantity, quantitySure }) =>
+      quantity === null || (!quantitySure && quantity !== counts.get(code)),
+  );
   const places = missedQuantities(entries, open);
   const found = places.length ? await read(model, page, places) : [];
   return found.flatMap((line, i) => {
