@@ -49,6 +49,24 @@ export interface RulerDigit {
   pN: number;
 }
 
+/** For each digit cell the probability of every digit; null when the run fails. */
+export async function rocrDigitOdds(
+  sess: ModelSession,
+  cells: readonly CellPatch[],
+): Promise<number[][] | null> {
+  if (!cells.length) return [];
+  const answer = await sess.run({ img: toPlanes(cells, CELL) }).catch(() => null);
+  if (!answer) return null;
+  const { data } = answer.num;
+  const classes = Math.floor(data.length / cells.length);
+  return cells.map((_, i) => {
+    const best = data[i * classes + bestClass(data, i * classes, DIGITS)];
+    const odds = Array.from({ length: DIGITS }, (_, digit) => Math.exp(data[i * classes + digit] - best));
+    const sum = odds.reduce((a, b) => a + b, 0);
+    return odds.map((value) => value / sum);
+  });
+}
+
 /** Reads digit cells in one run; null when the run fails. */
 export async function rocrReadDigits(
   sess: ModelSession,

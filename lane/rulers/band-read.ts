@@ -1,6 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
 import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
-import { boxSize, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type InkMask, type PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import { bestComb, fitTeeth } from './comb.ts';
 import { type BandWindow, type RulerInk, rocrGlyphsIn } from './glyphs.ts';
@@ -15,7 +15,7 @@ export interface RulerTooth {
   /** The cell, counted along the band. */
   k: number;
   cx: number;
-  gs: RulerGlyph[];
+  gs: readonly RulerGlyph[];
   zoneInk: number;
   v: number;
   /** How sure its least certain digit is. */
@@ -68,6 +68,7 @@ export interface RulerReadSet extends RulerInk {
 
 const NUMBERS_MIN = 8;
 const SURE = 0.85;
+const DIGITS = 2;
 const PITCH_TOLERANCE = 0.06;
 /** From the middle of a cell to its ends, in cells; the rest may hold separators. */
 export const HALF_ZONE = 0.45;
@@ -113,16 +114,16 @@ export async function looksNumbered(
 }
 
 /** Some of a ruler's numbers, from all along it. */
-export function sampleOf(teeth: readonly RulerTooth[]): RulerTooth[] {
+function sampleOf(teeth: readonly RulerTooth[]): RulerTooth[] {
   const step = Math.max(1, Math.floor(teeth.length / SAMPLE));
   return teeth.filter((_, i) => i % step === 0);
 }
 
 /** Whether enough of the numbers in a sample say the same of where the first cell is. */
-export const isCounted = (sample: readonly RulerTooth[]): boolean => vote(sample).votes >= SAMPLE_VOTES;
+const isCounted = (sample: readonly RulerTooth[]): boolean => vote(sample).votes >= SAMPLE_VOTES;
 
 /** By how much the cells' places and their numbers differ, as most of them say. */
-export function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
+function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
   const counts = new Map<number, number>();
   for (const { k, v, ok } of teeth) if (ok) counts.set(k - v, (counts.get(k - v) ?? 0) + 1);
   let best = { offset: 0, votes: 0 };
@@ -131,13 +132,13 @@ export function vote(teeth: readonly RulerTooth[]): { offset: number; votes: num
 }
 
 /** A band's ink with the cells cut out of it. */
-export interface InkedTeeth {
+interface InkedTeeth {
   ink: RulerInk;
   teeth: readonly RulerTooth[];
 }
 
 /** Sets the numbers of all teeth in one run; false when the model fails. */
-export async function readTeeth(model: ModelSession, bands: readonly InkedTeeth[]): Promise<boolean> {
+async function readTeeth(model: ModelSession, bands: readonly InkedTeeth[]): Promise<boolean> {
   const cells = bands.flatMap(({ ink: { ink, zw, zh }, teeth }) =>
     teeth.flatMap(({ gs }) => gs.map((glyph) => rocrMkCell32(glyph, ink, zw, zh))),
   );
@@ -184,8 +185,8 @@ export const zoneOf = ({ bPhi, pitch }: Pick<Comb, 'bPhi' | 'pitch'>, k: number)
   return [Math.round(centre - HALF_ZONE * pitch), Math.round(centre + HALF_ZONE * pitch)];
 };
 
-/** The cells of a ruler with the glyphs of their numbers, of which each has at most `digits`. */
-export function cutTeeth(ink: RulerInk, axis: 'x' | 'y', comb: Comb, digits = 2) {
+/** The cells of a ruler with the glyphs of their numbers. */
+function cutTeeth(ink: RulerInk, axis: 'x' | 'y', comb: Comb) {
   const teeth: RulerTooth[] = [];
   const unread: UnreadTooth[] = [];
   const length = axis === 'x' ? ink.zw : ink.zh;
@@ -199,20 +200,22 @@ export function cutTeeth(ink: RulerInk, axis: 'x' | 'y', comb: Comb, digits = 2)
       axis === 'x'
         ? { x0: from, x1: to, y0: 0, y1: ink.zh - 1 }
         : { x0: 0, x1: ink.zw - 1, y0: from, y1: to };
-    const cut = glyphsIn(ink, zone).filter((glyph) => isDigitSized(glyph, comb.pitch));
+    const cut = glyphsIn({ ink: ink.ink, w: ink.zw }, zone).filter((glyph) =>
+      isDigitSized(glyph, comb.pitch),
+    );
     const zoneInk = cut.reduce((sum, { n }) => sum + n, 0);
     const parts = cut.flatMap((glyph) => parted(ink, glyph, comb.pitch));
     if (parts.length > 5) unread.push({ k, zoneInk });
     else if (parts.length) {
       const cx = comb.bPhi + k * comb.pitch;
-      teeth.push({ k, cx, gs: inkiest(parts, digits), zoneInk, v: 0, conf: 1, ok: false });
+      teeth.push({ k, cx, gs: inkiest(parts, DIGITS), zoneInk, v: 0, conf: 1, ok: false });
     }
   }
   return { teeth, unread };
 }
 
 /** A digit cut apart by a watermark or a line leaves crumbs: the parts with the most ink are the number. */
-const inkiest = (parts: RulerGlyph[], digits: number): RulerGlyph[] =>
+export const inkiest = (parts: readonly RulerGlyph[], digits: number): readonly RulerGlyph[] =>
   parts.length <= digits
     ? parts
     : [...parts]
@@ -226,7 +229,10 @@ function isDigitSized(glyph: RulerGlyph, pitch: number): boolean {
 }
 
 /** Ink in neighbouring columns of a zone, from left to right. */
-function glyphsIn({ ink, zw }: RulerInk, { x0, x1, y0, y1 }: PixelBox): RulerGlyph[] {
+export function glyphsIn(
+  { ink, w: zw }: Pick<InkMask, 'ink' | 'w'>,
+  { x0, x1, y0, y1 }: PixelBox,
+): RulerGlyph[] {
   const found: RulerGlyph[] = [];
   let glyph: RulerGlyph | null = null;
   for (let x = x0; x <= x1; x++) {
@@ -269,11 +275,15 @@ function parted(raster: RulerInk, glyph: RulerGlyph, pitch: number): RulerGlyph[
     if (n < least || (valley < 0 && n === least)) [valley, least] = [x, n];
   }
   if (valley < 0) return [glyph];
-  const parts = [boxedInk(raster, { ...glyph, x1: valley - 1 }), boxedInk(raster, { ...glyph, x0: valley })];
+  const mask = { ink: raster.ink, w: raster.zw };
+  const parts = [boxedInk(mask, { ...glyph, x1: valley - 1 }), boxedInk(mask, { ...glyph, x0: valley })];
   return parts.every((part) => boxSize(part).w >= 3 && part.n >= 8) ? parts : [glyph];
 }
 
-function boxedInk({ ink, zw }: RulerInk, { x0, x1, y0, y1 }: PixelBox): RulerGlyph {
+export function boxedInk(
+  { ink, w: zw }: Pick<InkMask, 'ink' | 'w'>,
+  { x0, x1, y0, y1 }: PixelBox,
+): RulerGlyph {
   const box = { x0, x1, y0: y1, y1: y0, n: 0 };
   for (let x = x0; x <= x1; x++) {
     const column = columnInk(ink, zw, x, y0, y1);

@@ -23,7 +23,6 @@ export interface RulerInk {
 }
 
 const THRESHOLD = 28;
-const FAINTEST = 14;
 /** Rows and columns with more ink than this are separators and borders. */
 const LINE_SHARE = 0.75;
 
@@ -38,8 +37,6 @@ export interface BandWindow {
 export interface InkSearch {
   /** How far ink must lie from the band's brightness. */
   threshold?: number;
-  /** In place of a threshold: the share of the strongest print's distance that is ink. */
-  share?: number;
   /** Digits of a few pixels are told apart only when enlarged. */
   zoom?: number;
   /** Nothing counts from this place along the band on, in the picture's pixels. */
@@ -56,13 +53,12 @@ export function rocrGlyphsIn(
   image: Pick<PixelImage, 'rgb' | 'w'>,
   window: BandWindow,
   axis: 'x' | 'y',
-  { threshold = THRESHOLD, share, zoom = 1, end, ground }: InkSearch = {},
+  { threshold = THRESHOLD, zoom = 1, end, ground }: InkSearch = {},
 ): RulerInk {
   const { luma, warm, zw, zh } = enlarge(image, window, zoom);
   const bgL = ground ?? upperMedian(luma);
-  const least = share === undefined ? threshold : Math.max(FAINTEST, share * strongestPrint(luma, bgL));
   const ink = new Uint8Array(luma.length);
-  for (let i = 0; i < ink.length; i++) ink[i] = Number(Math.abs(luma[i] - bgL) >= least && !warm[i]);
+  for (let i = 0; i < ink.length; i++) ink[i] = Number(Math.abs(luma[i] - bgL) >= threshold && !warm[i]);
   if (end !== undefined) {
     const from = Math.max(0, Math.round((end - (axis === 'x' ? window.x0 : window.y0)) * zoom));
     for (let i = 0; i < ink.length; i++) {
@@ -75,33 +71,37 @@ export function rocrGlyphsIn(
   return { glyphs, ink, zw, zh, bgL };
 }
 
-/** How far the darkest or brightest twentieth of a band lies from its ground. */
-function strongestPrint(luma: Float64Array, ground: number): number {
-  const distances = luma.map((value) => Math.abs(value - ground)).sort();
-  return distances[Math.floor(0.95 * distances.length)];
-}
-
-function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: BandWindow, zoom: number) {
-  const zw = (x1 - x0) * zoom;
-  const zh = (y1 - y0) * zoom;
+/** A window's brightness, enlarged, and which of its pixels are painted over in red. */
+export function enlarge(
+  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
+  { x0, y0, x1, y1 }: BandWindow,
+  zoom: number,
+) {
+  const [width, height] = [x1 - x0, y1 - y0];
+  const source = new Float64Array(width * height);
+  for (let y = 0, to = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) source[to++] = luma709(rgb, ((y0 + y) * w + x0 + x) * 3);
+  }
+  const zw = width * zoom;
+  const zh = height * zoom;
   const luma = new Float64Array(zw * zh);
   /** Red watermark paint over the digits is no ink. */
   const warm = new Uint8Array(zw * zh);
   for (let y = 0, to = 0; y < zh; y++) {
     const fy = (y + 0.5) / zoom - 0.5;
-    const iy = Math.max(0, Math.min(y1 - y0 - 2, Math.floor(fy)));
+    const iy = Math.max(0, Math.min(height - 2, Math.floor(fy)));
     const dy = fy - iy;
     for (let x = 0; x < zw; x++, to++) {
       const fx = (x + 0.5) / zoom - 0.5;
-      const ix = Math.max(0, Math.min(x1 - x0 - 2, Math.floor(fx)));
+      const ix = Math.max(0, Math.min(width - 2, Math.floor(fx)));
       const dx = fx - ix;
-      const at = ((y0 + iy) * w + x0 + ix) * 3;
-      const below = at + w * 3;
+      const from = iy * width + ix;
       luma[to] =
-        luma709(rgb, at) * (1 - dx) * (1 - dy) +
-        luma709(rgb, at + 3) * dx * (1 - dy) +
-        luma709(rgb, below) * (1 - dx) * dy +
-        luma709(rgb, below + 3) * dx * dy;
+        source[from] * (1 - dx) * (1 - dy) +
+        source[from + 1] * dx * (1 - dy) +
+        source[from + width] * (1 - dx) * dy +
+        source[from + width + 1] * dx * dy;
+      const at = ((y0 + iy) * w + x0 + ix) * 3;
       warm[to] = Number(rgb[at] > rgb[at + 2] + 50 && rgb[at] > rgb[at + 1] + 30);
     }
   }
@@ -109,11 +109,18 @@ function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: 
 }
 
 /** Clears all of `lines` lines that are mostly ink; their pixels lie `step` apart, the lines `stride`. */
-function clearLines(ink: Uint8Array, lines: number, length: number, stride: number, step: number): void {
+export function clearLines(
+  ink: Uint8Array | Uint8ClampedArray,
+  lines: number,
+  length: number,
+  stride: number,
+  step: number,
+  share = LINE_SHARE,
+): void {
   for (let line = 0; line < lines; line++) {
     let count = 0;
     for (let i = 0; i < length; i++) count += ink[line * stride + i * step];
-    if (count >= LINE_SHARE * length) for (let i = 0; i < length; i++) ink[line * stride + i * step] = 0;
+    if (count >= share * length) for (let i = 0; i < length; i++) ink[line * stride + i * step] = 0;
   }
 }
 

@@ -2,8 +2,9 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells, Lattice } from '../lattice/axis.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { cutTeeth, type InkedTeeth, isCounted, readTeeth, sampleOf, vote } from './band-read.ts';
-import { type BandWindow, rocrGlyphsIn } from './glyphs.ts';
+import { findFirsts, fitNumbers, type PrintedCells, printedCells } from './counted-cells.ts';
+import type { BandWindow } from './glyphs.ts';
+import { numberInk } from './number-ink.ts';
 
 /** A ruler among a lattice's lines of cells, which go on beyond the grid to the picture's edges. */
 export interface NumberedLine {
@@ -31,18 +32,24 @@ interface Field {
 }
 
 const INK = 28;
-/** Print further from its ground than this share of the strongest is ink: in dim light there is little between them. */
-const INK_SHARE = 0.5;
 /** Cells that a line must hold with print on even ground, and how far grounds may differ from one to the next. */
 const PRINTED_MIN = 5;
 const EVEN = 12;
 /** Cells without print that a ruler may have, and cells read beyond its ends. */
 const GAP = 12;
 const MORE = 3;
+const EDGE = 0.15;
+/** A ruler at a picture's edge may lack so much of its depth. */
+const CUT_OFF = 0.3;
 const LINES_READ = 12;
 const VOTES_MIN = 6;
-/** Shares of the numbers read that agree, and of the cells that have one. */
-const UNDISPUTED = 0.8;
+/** A number is read whose digits are nearly three times as likely as chance. */
+const READ = 1;
+/** What a cell without print says against a ruler. */
+const EMPTY = -1;
+const UNLIKELY = -1.5;
+/** How well the numbers fit on average, and the share of cells that have one. */
+const UNDISPUTED = 0.35;
 const PRINTED = 0.9;
 /** Digits of fewer pixels are told apart only when enlarged. */
 export const SMALL_PITCH = 36;
@@ -63,31 +70,42 @@ export async function findNumberedLines(
   const [length, depth] = axis === 'X' ? [image.w, image.h] : [image.h, image.w];
   const [first, last] = cellsWithin(along, length);
   const field = { image, axis, along, across, first, last };
-  const [top, bottom] = cellsWithin(across, depth);
+  const [top, bottom] = cellsWithin(across, depth, CUT_OFF);
   const promising: Stretch[] = [];
   for (let line = top; line <= bottom; line++) {
     const isBeside = Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < 1;
     if (!everywhere && !isBeside) continue;
     const stretch = evenlyPrinted(field, line);
-    if (stretch && stretch.printed >= PRINTED_MIN) promising.push(stretch);
+    if (stretch && stretch.printed >= (isBeside ? 3 : PRINTED_MIN)) promising.push(stretch);
   }
   promising.sort((a, b) => b.printed - a.printed);
   const cuts = promising.slice(0, LINES_READ).map((stretch) => cutStretch(field, stretch));
-  const samples = cuts.map(({ ink, teeth }) => ({ ink, teeth: sampleOf(teeth) }));
-  if (!(await readTeeth(model, samples))) return [];
+  // The first number is in the picture, or it can't tell where the grid begins.
+  const zeros = await findFirsts(
+    model,
+    cuts,
+    cuts.map(({ stretch }) => first - stretch.first - 1),
+  );
   const found: NumberedLine[] = [];
   for (const [i, cut] of cuts.entries()) {
-    const numbered = isCounted(samples[i].teeth) && (await readWhole(model, field, cut));
+    const zero = zeros[i];
+    const numbered = zero !== null && (await readWhole(model, field, cut, zero));
     if (numbered) found.push(numbered);
   }
   return found;
 }
 
-/** The first and the last cell of an endless lattice that lie wholly inside the picture. */
-const cellsWithin = ({ origin, pitch }: AxisCells, size: number): [number, number] => [
-  Math.ceil(-origin / pitch),
-  Math.floor((size - origin) / pitch) - 1,
+/** The first and the last cell of an endless lattice that lie inside the picture, but for a share of them. */
+const cellsWithin = ({ origin, pitch }: AxisCells, size: number, cutOff = 0): [number, number] => [
+  Math.ceil(-origin / pitch - cutOff),
+  Math.floor((size - origin) / pitch + cutOff) - 1,
 ];
+
+/** Where a line of cells begins across its direction; one that sticks out of the picture is looked at as far as it shows. */
+function sideOf({ image, axis, across }: Field, line: number): number {
+  const depth = axis === 'X' ? image.h : image.w;
+  return Math.max(0, Math.min(depth - across.pitch, across.origin + line * across.pitch));
+}
 
 /** The part of a line in which a ruler may lie. */
 interface Stretch {
@@ -101,8 +119,9 @@ interface Stretch {
  * Where a line's cells hold a little print on one ground. Beads differ from cell to cell, and paper holds no print. Every
  * other cell is looked at.
  */
-function evenlyPrinted({ image, axis, along, across, first, last }: Field, line: number): Stretch | null {
-  const top = across.origin + line * across.pitch;
+function evenlyPrinted(field: Field, line: number): Stretch | null {
+  const { image, axis, along, first, last } = field;
+  const top = sideOf(field, line);
   let longest: Stretch | null = null;
   let stretch: Stretch | null = null;
   let before = -1;
@@ -183,69 +202,92 @@ function groundOfPrint({ rgb, w }: PixelImage, left: number, top: number, pitch:
   return ink >= 0.03 * count && ink <= 0.45 * count ? ground : -1;
 }
 
-interface CutStretch extends InkedTeeth {
+interface CutStretch extends PrintedCells {
   stretch: Stretch;
   /** The numbers stand side by side. */
   across: boolean;
   pitch: number;
 }
 
-function cutStretch({ image, axis, along, across }: Field, stretch: Stretch): CutStretch {
+function cutStretch(field: Field, stretch: Stretch): CutStretch {
+  const { image, axis, along, across } = field;
   const { line, first, last } = stretch;
   const start = Math.round(along.origin + first * along.pitch);
   const end = Math.round(along.origin + (last + 1) * along.pitch);
-  const side = Math.round(across.origin + line * across.pitch);
-  const sideEnd = Math.round(across.origin + (line + 1) * across.pitch);
+  const side = Math.round(sideOf(field, line));
+  const sideEnd = Math.floor(sideOf(field, line) + across.pitch);
   const [direction, window] =
     axis === 'X'
       ? (['x', { x0: start, x1: end, y0: side, y1: sideEnd }] as const)
       : (['y', { x0: side, x1: sideEnd, y0: start, y1: end }] as const);
   const zoom = along.pitch < SMALL_PITCH ? 2 : 1;
-  const ink = rocrGlyphsIn(image, window, direction, { share: INK_SHARE, zoom });
+  const ink = numberInk(image, window, direction, along.pitch, zoom);
   const comb = {
     bPhi: (along.origin + (first + 0.5) * along.pitch - start) * zoom,
     pitch: along.pitch * zoom,
     kMin: 0,
     kMaxAll: last - first,
   };
-  const { teeth } = cutTeeth(ink, direction, comb, 3);
-  return { stretch, ink, teeth, across: axis === 'X', pitch: comb.pitch };
+  return { ...printedCells(ink, direction, comb), stretch, across: axis === 'X', pitch: comb.pitch };
 }
 
-/** Reads all numbers of a stretch. A ruler that goes on at its end is read again as far as it reaches. */
-async function readWhole(model: ModelSession, field: Field, cut: CutStretch): Promise<NumberedLine | null> {
-  const { stretch, teeth } = cut;
-  const unread = teeth.map((tooth) => ({ ...tooth, v: 0, conf: 1 }));
-  if (!(await readTeeth(model, [{ ...cut, teeth: unread }]))) return null;
-  const { offset, votes } = vote(unread);
-  if (votes < VOTES_MIN) return null;
+/** Reads all numbers of a stretch, the first of which follows cell `zero`. A ruler that goes on at its end is read again as far as it reaches. */
+async function readWhole(
+  model: ModelSession,
+  field: Field,
+  cut: CutStretch,
+  zero: number,
+): Promise<NumberedLine | null> {
+  const { stretch, cells } = cut;
+  if (zero < 0 && stretch.first > field.first) {
+    const earlier = Math.max(field.first, stretch.first + zero);
+    const whole = cutStretch(field, { ...stretch, first: earlier });
+    return readWhole(model, field, whole, zero + stretch.first - earlier);
+  }
+  const fit = await fitNumbers(model, [cut], ({ k }) => [String(k - zero).length]);
+  if (!fit) return null;
+  const fits = new Map(cells.map((cell) => [cell.k - zero, fit(cell, cell.k - zero)]));
   const { line, first, last } = stretch;
-  let count = Math.max(...unread.filter(({ ok, k, v }) => ok && k - v === offset).map(({ v }) => v));
-  const inkAt = (k: number) => inkIn(cut, k + offset);
-  const typical = upperMedian(unread.filter(({ ok }) => ok).map(({ v }) => inkAt(v)));
-  // Digits that touch or are small can't be read, yet have about as much ink as the numbers before.
-  const isNumber = (ink: number) => ink > 0.5 * typical && ink < 2.2 * typical;
-  while (isNumber(inkAt(count + 1))) count++;
-  if (first + offset + 1 + count >= last && last < field.last) {
+  let count = 0;
+  let most = 0;
+  for (let number = 1, sum = 0; number <= last - first - zero; number++) {
+    sum += fits.get(number) ?? EMPTY;
+    if (sum > most) [count, most] = [number, sum];
+  }
+  const inkAt = (number: number) => inkIn(cut, number + zero);
+  const read = [...fits]
+    .filter(([number, fits]) => number >= 1 && number <= count && fits > READ)
+    .map(([number]) => number);
+  const votes = read.length;
+  if (votes < VOTES_MIN) return null;
+  const typical = upperMedian(read.map(inkAt));
+  // Digits that are small can't all be read, yet they have about as much ink as the numbers before. A legend's don't fit.
+  const mayBe = (number: number) =>
+    (fits.get(number) ?? UNLIKELY) > UNLIKELY &&
+    inkAt(number) > 0.5 * typical &&
+    inkAt(number) < 2.2 * typical;
+  while (mayBe(count + 1)) count++;
+  if (first + zero + 1 + count >= last && last < field.last) {
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
-    return readWhole(model, field, cutStretch(field, longer));
+    return readWhole(model, field, cutStretch(field, longer), zero);
   }
   const ends = inkAt(count + 1) < 0.25 * typical;
-  const read = unread.filter(({ ok }) => ok).length;
   let printed = 0;
   for (let number = 1; number <= count; number++) if (inkAt(number) > 0.25 * typical) printed++;
-  const undisputed = votes >= UNDISPUTED * read && printed >= PRINTED * count;
-  return { line, first: first + offset + 1, count, votes, undisputed, ends };
+  const undisputed = most >= UNDISPUTED * count && printed >= PRINTED * count;
+  return { line, first: first + zero + 1, count, votes, undisputed, ends };
 }
 
-/** How many ink pixels there are in the middle of a cell of the stretch. */
-function inkIn({ ink: { ink, zw, zh }, across, pitch }: CutStretch, k: number): number {
-  const from = Math.max(0, Math.round((k + 0.15) * pitch));
-  const to = Math.min(across ? zw : zh, Math.round((k + 0.85) * pitch));
+/** How many ink pixels there are in the middle of a cell of the stretch, away from lines around it. */
+function inkIn({ ink: { ink, w, h }, across, pitch }: CutStretch, k: number): number {
+  const start = Math.max(0, Math.round((k + EDGE) * pitch));
+  const end = Math.round((k + 1 - EDGE) * pitch);
+  const depth = across ? h : w;
+  const [top, bottom] = [Math.round(EDGE * depth), Math.round((1 - EDGE) * depth)];
+  const [x0, x1, y0, y1] = across
+    ? [start, Math.min(end, w), top, bottom]
+    : [top, bottom, start, Math.min(end, h)];
   let sum = 0;
-  for (let i = from; i < to; i++) {
-    if (across) for (let y = 0; y < zh; y++) sum += ink[y * zw + i];
-    else for (let x = 0; x < zw; x++) sum += ink[i * zw + x];
-  }
+  for (let y = y0; y < y1; y++) for (let x = x0; x < x1; x++) sum += ink[y * w + x];
   return sum;
 }

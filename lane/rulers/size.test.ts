@@ -9,13 +9,13 @@ import { sizeByRulers } from './size.ts';
 const RULERS = { left: true, top: true, right: false, bottom: false };
 
 /** A chart of 30 × 24 cells whose rulers number every cell, or every fifth. */
-function chart(every: boolean) {
+function chart(every: boolean, pitch = 32) {
   for (let seed = 1; ; seed++) {
     const random = new Random(seed);
     const wish = {
       cols: 30,
       rows: 24,
-      pitch: 32,
+      pitch,
       rulers: RULERS,
       printed: true,
       watermark: false,
@@ -44,6 +44,14 @@ test.each([
   const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
   expect(await sizeByRulers(model, picture, wrong, true)).toMatchObject(size);
   expect(await sizeByRulers(model, picture, truth.lattice, true)).toBe(truth.lattice);
+});
+
+test('numbers four pixels high are told by how they count', async () => {
+  const { picture, truth } = chart(true, 15);
+  expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 29 }, false)).toMatchObject({
+    cols: 30,
+    rows: 24,
+  });
 });
 
 test('rulers that number some cells only don’t tell where the grid ends', async () => {

@@ -6,6 +6,7 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Axis, type AxisCells, other, type Span } from '../lattice/axis.ts';
 import { measureBorders } from '../lattice/borders.ts';
 import { geometryOf, gridOf } from '../lattice/geometry.ts';
+import { upperMedian } from '../math/numeric.ts';
 import { ppVocab, readBoxes } from './read.ts';
 
 /** How much darker than the paper ink is. */
@@ -13,7 +14,7 @@ const DARKER = 50;
 const LOWEST = 8;
 /** A line with more words is a ruler or a row of cells. */
 const WORDS = 12;
-const LINES = 4;
+const LINES = 8;
 /** Between words lies more than this share of a line's height. */
 const SPACE = 0.26;
 /** A grid further off than this isn't the one that the title means. */
@@ -66,8 +67,9 @@ export async function readTitle(
   for (const words of lines) {
     const reads = await readBoxes(models.ppRec, vocab, image, words);
     const text = reads.map((read) => (read.conf >= 0.5 ? read.text : '')).join(' ');
-    const size = /(?<!\d)(\d{1,3}) ?[xX×] ?(\d{1,3})(?!\d)/.exec(text);
-    if (!size) continue;
+    const size = /(?<![\dA-Z])(\d{1,3}) ?[xX×] ?(\d{1,3})(?!\d)/.exec(text);
+    // In a legend, every code has its "×" and a number.
+    if (!size || (text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) continue;
     const [cols, rows] = [Number(size[1]), Number(size[2])];
     const numberBefore = (word: string) => Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
     const total = numberBefore('颗');
@@ -82,12 +84,9 @@ export async function readTitle(
 /** Lines of print down to a row of the picture, the lowest first, each cut into words. */
 function linesOfWords(image: PixelImage, end: number): PixelBox[][] {
   const { rgb, w } = image;
-  const levels = new Uint32Array(256);
-  for (let i = 0; i < w * end; i += 7) levels[Math.trunc(luma709(rgb, i * 3))]++;
-  let paper = 255;
-  // Paper is what most of a page's top is made of.
-  for (let level = 0; level < 256; level++) if (levels[level] > levels[paper]) paper = level;
-  const isInk = (x: number, y: number) => luma709(rgb, (y * w + x) * 3) < paper - DARKER;
+  const luma = new Uint8Array(w * end);
+  for (let i = 0; i < luma.length; i++) luma[i] = luma709(rgb, i * 3);
+  const isInk = darkerThanPaper(luma, w, end);
 
   const lines: PixelBox[][] = [];
   let bottom = -1;
@@ -105,6 +104,31 @@ function linesOfWords(image: PixelImage, end: number): PixelBox[][] {
     bottom = -1;
   }
   return lines;
+}
+
+/** Patches of a page in which print covers less than half of the paper, in pixels. */
+const PATCH = { w: 64, h: 16 };
+
+/**
+ * Tells what is printed on paper. Its brightness is taken patch by patch, since light falls unevenly on photographs and
+ * screenshots show more than the page; what is no darker than the next patch belongs to that one's ground.
+ */
+function darkerThanPaper(luma: Uint8Array, w: number, h: number): (x: number, y: number) => boolean {
+  const columns = Math.ceil(w / PATCH.w);
+  const grounds = Array.from({ length: Math.ceil(h / PATCH.h) }, (_, row) =>
+    Array.from({ length: columns }, (_, column) => {
+      const some: number[] = [];
+      for (let y = row * PATCH.h; y < Math.min(h, (row + 1) * PATCH.h); y += 2) {
+        for (let x = column * PATCH.w; x < Math.min(w, (column + 1) * PATCH.w); x += 3)
+          some.push(luma[y * w + x]);
+      }
+      return upperMedian(some);
+    }),
+  );
+  const darkest = grounds.map((row) =>
+    row.map((ground, i) => Math.min(ground, row[i - 1] ?? 255, row[i + 1] ?? 255)),
+  );
+  return (x, y) => luma[y * w + x] < darkest[Math.floor(y / PATCH.h)][Math.floor(x / PATCH.w)] - DARKER;
 }
 
 function wordsBetween(
