@@ -6,7 +6,7 @@ import { Random } from '../../training/charts/random.ts';
 import { createContext } from '../core/context.ts';
 import { nodeHost } from '../node/host.ts';
 import { specOf } from './title.ts';
-import { sizeByTitle } from './title-size.ts';
+import { declaredIn, sizeByTitle } from './title-size.ts';
 
 function titledChart() {
   for (let seed = 1; ; seed++) {
@@ -36,4 +36,16 @@ test.each([
   ['2026-07-10 48×48', null],
 ])('the title %s', (text, spec) => {
   expect(specOf(text)).toEqual(spec);
+});
+
+test.each([
+  ['48×40 12色 共 900 颗', [48, 40]],
+  ['拼豆图纸 30-24', [30, 24]],
+  ['2026-07-10 48×48', [48, 48]],
+  ['12-23 发布', null],
+  ['×248 ×2 ×61 ×5', null],
+  ['A12 ×23', null],
+])('the line "%s" above a chart of about 30 × 24 cells', (text, size) => {
+  const declared = declaredIn(text, { cols: 31, rows: 24 });
+  expect(declared && [declared.cols, declared.rows]).toEqual(size);
 });

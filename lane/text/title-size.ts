@@ -57,28 +57,38 @@ export interface DeclaredSize {
 export async function readTitle(
   ctx: EngineContext,
   image: PixelImage,
-  { originY, pitchY }: GridGeometry,
+  loc: GridGeometry,
 ): Promise<DeclaredSize | null> {
-  const lines = linesOfWords(image, Math.min(image.h, Math.round(originY + 2 * pitchY)));
+  const lines = linesOfWords(image, Math.min(image.h, Math.round(loc.originY + 2 * loc.pitchY)));
   if (!lines.length) return null;
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
   const vocab = ppVocab(models.ppDict);
   for (const words of lines) {
     const reads = await readBoxes(models.ppRec, vocab, image, words);
-    const text = reads.map((read) => (read.conf >= 0.5 ? read.text : '')).join(' ');
-    const size = /(?<![\dA-Z])(\d{1,3}) ?[xX×] ?(\d{1,3})(?!\d)/.exec(text);
-    // In a legend, every code has its "×" and a number.
-    if (!size || (text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) continue;
-    const [cols, rows] = [Number(size[1]), Number(size[2])];
-    const numberBefore = (word: string) => Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
-    const total = numberBefore('颗');
-    // A size too small for the beads that the title counts lost a digit.
-    const isPlausible =
-      Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && (total ?? 0) <= cols * rows;
-    if (isPlausible) return { cols, rows, colors: numberBefore('色'), total };
+    const declared = declaredIn(reads.map((read) => (read.conf >= 0.5 ? read.text : '')).join(' '), loc);
+    if (declared) return declared;
   }
   return null;
+}
+
+/** A small "×" is read as a point or a dash: then the numbers must be close to what was found. */
+const NEAR = 3;
+
+/** What a line of text says of a chart of about the size found; null when it names none. */
+export function declaredIn(text: string, found: Pick<GridGeometry, 'cols' | 'rows'>): DeclaredSize | null {
+  const clear = /(?<![\dA-Z])(\d{1,3}) ?[xX×*] ?(\d{1,3})(?!\d)/.exec(text);
+  const size = clear ?? /(?<![\dA-Z])(\d{1,3}) ?[^\dA-Z\s] ?(\d{1,3})(?!\d)/.exec(text);
+  // In a legend, every code has its "×" and a number.
+  if (!size || (text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) return null;
+  const [cols, rows] = [Number(size[1]), Number(size[2])];
+  const isNear = Math.max(Math.abs(cols - found.cols), Math.abs(rows - found.rows)) <= NEAR;
+  if (!clear && !isNear) return null;
+  const numberBefore = (word: string) => Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
+  const total = numberBefore('颗');
+  // A size too small for the beads that the title counts lost a digit.
+  const isPlausible = Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && (total ?? 0) <= cols * rows;
+  return isPlausible ? { cols, rows, colors: numberBefore('色'), total } : null;
 }
 
 /** Lines of print down to a row of the picture, the lowest first, each cut into words. */
