@@ -1,4 +1,3 @@
-import { topProbability } from '../cells/logits.ts';
 import { bestClass } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
@@ -58,6 +57,7 @@ export async function rocrDigitOdds(
   const answer = await sess.run({ img: toPlanes(cells, CELL) }).catch(() => null);
   if (!answer) return null;
   const { data } = answer.num;
+  // Models may know more classes than the ten digits.
   const classes = Math.floor(data.length / cells.length);
   return cells.map((_, i) => {
     const best = data[i * classes + bestClass(data, i * classes, DIGITS)];
@@ -72,14 +72,10 @@ export async function rocrReadDigits(
   sess: ModelSession,
   cells: readonly CellPatch[],
 ): Promise<RulerDigit[] | null> {
-  if (!cells.length) return [];
-  const answer = await sess.run({ img: toPlanes(cells, CELL) }).catch(() => null);
-  if (!answer) return null;
-  const { data } = answer.num;
-  // Models may know more classes than the ten digits.
-  const classes = Math.floor(data.length / cells.length);
-  return cells.map((_, i) => ({
-    pn: bestClass(data, i * classes, DIGITS),
-    pN: topProbability(data, i * classes, DIGITS),
-  }));
+  const odds = await rocrDigitOdds(sess, cells);
+  if (!odds) return null;
+  return odds.map((digits) => {
+    const pN = Math.max(...digits);
+    return { pn: digits.indexOf(pN), pN };
+  });
 }

@@ -20,7 +20,7 @@ export interface PrintedCells {
   cells: readonly PrintedCell[];
 }
 
-/** How much likelier than chance a digit is to be the expected one, as a logarithm, and how much less likely at most. */
+/** However sure the model is of another digit, it says no more than this against the expected one. */
 const UNLIKELIEST = -Math.log(10);
 const LONGEST = 3;
 /** A digit's width as a share of its height: the narrowest, and the widest with what it touches. */
@@ -111,7 +111,7 @@ const COUNTED = 0.3;
 const LEAD = 5;
 
 /** Some of a ruler's cells, from all along it. */
-export function sampleOf({ ink, cells }: PrintedCells): PrintedCells {
+function sampleOf({ ink, cells }: PrintedCells): PrintedCells {
   const step = Math.max(1, cells.length / SAMPLE);
   return { ink, cells: cells.filter((_, i) => Math.floor(i / step) !== Math.floor((i - 1) / step)) };
 }
