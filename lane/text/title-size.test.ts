@@ -31,6 +31,8 @@ test('a title says how many of the cells found are the grid’s', async () => {
 test.each([
   ['[40x52/12色/共1986颗]', { cols: 40, rows: 52, colors: 12, total: 1986 }],
   ['豆子 1750颗', { cols: null, rows: null, colors: null, total: 1750 }],
+  ['29×328色共551颗', { cols: 29, rows: 32, colors: 8, total: 551 }],
+  ['20×1015色共150颗', null],
   ['12 x 300 共 900 颗', null],
   ['10×10 共 101 颗', null],
   ['2026-07-10 48×48', null],

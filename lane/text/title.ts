@@ -107,13 +107,27 @@ function isOfGrid({ x0, x1, y0, y1 }: PixelBox, { originY, pitchX, pitchY }: Gri
 
 /** The numbers in a title's text. A line that counts no beads is a date or a slogan. */
 export function specOf(text: string): TitleSpec | null {
+  const total = Number(/(\d{2,6})\s*颗/.exec(text)?.[1]);
+  if (!total) return null;
+  const glued = /(\d{1,3})\s*[xX×]\s*(\d{3,5})\s*色/.exec(text);
+  if (glued) return withoutBlank(Number(glued[1]), glued[2], total);
   const size = /(\d{1,3})\s*[xX×]\s*(\d{1,3})/.exec(text);
   const colors = /(\d{1,2})\s*色/.exec(text);
-  const total = /(\d{2,6})\s*颗/.exec(text);
-  if (!total) return null;
   const [cols, rows] = size ? [Number(size[1]), Number(size[2])] : [null, null];
-  const spec = { cols, rows, colors: colors && Number(colors[1]), total: Number(total[1]) };
-  if (cols === null || rows === null) return spec;
-  const isPlausible = Math.min(cols, rows) >= 6 && Math.max(cols, rows) <= 240 && spec.total <= cols * rows;
-  return isPlausible ? spec : null;
+  const spec = { cols, rows, colors: colors && Number(colors[1]), total };
+  return cols === null || rows === null || isPlausible(cols, rows, total) ? spec : null;
+}
+
+const isPlausible = (cols: number, rows: number, total: number): boolean =>
+  Math.min(cols, rows) >= 6 && Math.max(cols, rows) <= 240 && total <= cols * rows;
+
+/** Text readers lose narrow blanks: in "29×328色" rows and colours are told apart where only one way is possible. */
+function withoutBlank(cols: number, digits: string, total: number): TitleSpec | null {
+  const ways = [1, 2].flatMap((length) => {
+    const [rows, colors] = [Number(digits.slice(0, -length)), digits.slice(-length)];
+    return isPlausible(cols, rows, total) && !colors.startsWith('0')
+      ? [{ cols, rows, colors: Number(colors), total }]
+      : [];
+  });
+  return ways.length === 1 ? ways[0] : null;
 }
