@@ -15,7 +15,7 @@ export interface NumberedLine {
   count: number;
   /** How many numbers say so. */
   votes: number;
-  /** Hardly any other number was read, and every cell has one: small ones can't all be read. */
+  /** All numbers together fit well, and every cell has one: small ones can't each be read. */
   undisputed: boolean;
   /** Empty paper follows the last one: under a legend or a button there may be more. */
   ends: boolean;
@@ -34,10 +34,13 @@ interface Field {
 const INK = 28;
 /** Cells that a line must hold with print on even ground, and how far grounds may differ from one to the next. */
 const PRINTED_MIN = 5;
+/** Right beside the grid fewer do: small charts have short rulers. */
+const PRINTED_BESIDE = 3;
 const EVEN = 12;
 /** Cells without print that a ruler may have, and cells read beyond its ends. */
 const GAP = 12;
 const MORE = 3;
+/** A cell's rim, where lines may run. */
 const EDGE = 0.15;
 /** A ruler at a picture's edge may lack so much of its depth. */
 const CUT_OFF = 0.3;
@@ -45,7 +48,7 @@ const LINES_READ = 12;
 const VOTES_MIN = 6;
 /** A number is read whose digits are nearly three times as likely as chance. */
 const READ = 1;
-/** What a cell without print says against a ruler. */
+/** What a cell without print says against a ruler, and what other print does. */
 const EMPTY = -1;
 const UNLIKELY = -1.5;
 /** How well the numbers fit on average, and the share of cells that have one. */
@@ -76,7 +79,7 @@ export async function findNumberedLines(
     const isBeside = Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < 1;
     if (!everywhere && !isBeside) continue;
     const stretch = evenlyPrinted(field, line);
-    if (stretch && stretch.printed >= (isBeside ? 3 : PRINTED_MIN)) promising.push(stretch);
+    if (stretch && stretch.printed >= (isBeside ? PRINTED_BESIDE : PRINTED_MIN)) promising.push(stretch);
   }
   promising.sort((a, b) => b.printed - a.printed);
   const cuts = promising.slice(0, LINES_READ).map((stretch) => cutStretch(field, stretch));
@@ -231,7 +234,10 @@ function cutStretch(field: Field, stretch: Stretch): CutStretch {
   return { ...printedCells(ink, direction, comb), stretch, across: axis === 'X', pitch: comb.pitch };
 }
 
-/** Reads all numbers of a stretch, the first of which follows cell `zero`. A ruler that goes on at its end is read again as far as it reaches. */
+/**
+ * Reads all numbers of a stretch, the first of which follows cell `zero`. A ruler that goes on beyond its ends is read
+ * again as far as it reaches.
+ */
 async function readWhole(
   model: ModelSession,
   field: Field,
