@@ -116,13 +116,14 @@ const RIM_SHARE = 0.05;
 export function redraw(
   image: PixelImage,
   sourceOf: (x: number, y: number) => readonly [x: number, y: number],
+  size: Pick<PixelImage, 'w' | 'h'> = image,
 ): PixelImage {
   const { rgb: source, w, h } = image;
-  const rgb = new Uint8Array(source.length);
+  const rgb = new Uint8Array(size.w * size.h * 3);
   const groundAt = surroundings(image);
   let to = 0;
-  for (let y = 0; y < h; y++) {
-    for (let x = 0; x < w; x++) {
+  for (let y = 0; y < size.h; y++) {
+    for (let x = 0; x < size.w; x++) {
       const [sx, sy] = sourceOf(x + 0.5, y + 0.5);
       if (sx < 0 || sy < 0 || sx > w || sy > h) {
         rgb.set(groundAt(sx, sy), to);
@@ -143,7 +144,7 @@ export function redraw(
       }
     }
   }
-  return { rgb, w, h };
+  return { rgb, w: size.w, h: size.h };
 }
 
 /** The colours that go on around a picture. */

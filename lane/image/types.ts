@@ -38,9 +38,7 @@ export type Point = [x: number, y: number];
 /** Says where a point of one picture lies in another, such as a photograph's before it was straightened. */
 export type Move = (x: number, y: number) => Point;
 
-/** A picture before it was straightened or turned: its size, and where each point of the new one lay in it. */
-export interface TakenPicture {
-  w: number;
-  h: number;
+/** A picture before it was straightened or turned, and where each point of the new one lay in it. */
+export interface TakenPicture extends PixelImage {
   at: Move;
 }

@@ -9,21 +9,32 @@ const SIZE = CELL * (COUNT + 2);
 const LOC = { originX: CELL, originY: CELL, pitchX: CELL, pitchY: CELL, cols: COUNT, rows: COUNT };
 const GREY: Rgb = [170, 170, 170];
 
-/** A grid whose lines are lifted off their places towards the right edge, by up to `lift` cells. */
-const shiftAt = (x: number, lift: number) => lift * CELL * Math.max(0, x / SIZE - 0.4) ** 2 * 2.8;
-const sheet = (lift: number) =>
-  paint(SIZE, SIZE, (x, y) => {
-    const place = x - shiftAt(x, lift);
-    const isOn = (at: number) => Math.abs(at - Math.round(at / CELL) * CELL) < 1;
-    return isOn(place) || isOn(y) ? GREY : WHITE;
+/** A grid whose upright lines are shifted by so many pixels, which depend on where they should be. */
+const sheet = (shiftAt: (x: number) => number) => {
+  const lines = Array.from({ length: COUNT + 3 }, (_, i) => i * CELL + shiftAt(i * CELL));
+  return paint(SIZE, SIZE, (x, y) => {
+    const isLine =
+      lines.some((line) => Math.abs(x - line) < 1) || Math.abs(y - Math.round(y / CELL) * CELL) < 1;
+    return isLine ? GREY : WHITE;
   });
+};
 
-test('a lifted sheet is followed to where its lines run, a flat one is left alone', () => {
-  const bent = measureBend(sheet(0.8), LOC);
-  for (const x of [0.2, 0.5, 0.7, 0.9].map((share) => share * SIZE)) {
-    const [found, level] = bent?.(x, SIZE / 2) ?? [];
-    expect(Math.abs((found ?? 0) - x - shiftAt(found ?? 0, 0.8))).toBeLessThan(CELL / 8);
-    expect(level).toBeCloseTo(SIZE / 2, -0.5);
+test.each([
+  ['lifted edge', (x: number) => CELL * 2.2 * Math.max(0, x / SIZE - 0.4) ** 2],
+  ['fold, one half of it foreshortened by a tenth', (x: number) => 0.1 * Math.max(0, SIZE / 2 - x)],
+])('lines are followed over a %s, out to columns that the lattice misses', (_, shiftAt) => {
+  const bent = measureBend(sheet(shiftAt), { ...LOC, originX: 3 * CELL, cols: COUNT - 3 });
+  for (const column of [2, 5, 12, 18, 23]) {
+    const [x, y] = bent?.(column * CELL, SIZE / 2) ?? [0, 0];
+    expect(Math.abs(x - column * CELL - shiftAt(column * CELL))).toBeLessThan(CELL / 8);
+    expect(Math.abs(y - SIZE / 2)).toBeLessThan(CELL / 8);
   }
-  expect(measureBend(sheet(0), LOC)).toBeNull();
 });
+
+test('a flat sheet is left alone', () =>
+  expect(
+    measureBend(
+      sheet(() => 0),
+      LOC,
+    ),
+  ).toBeNull());

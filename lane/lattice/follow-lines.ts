@@ -1,19 +1,30 @@
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Sample } from '../math/surface.ts';
+import { upperMedian } from '../math/numeric.ts';
 import type { Axis, AxisCells } from './axis.ts';
+import { createMesh, type Mesh, type Run, runAround, shiftAt } from './line-mesh.ts';
 
 /** Cells from one place at which lines are looked for to the next, and how many around it are looked at. */
 const STEP = 3;
 const AROUND = 2;
-/** From place to place lines stray by no more, in pitches, and seldom by so much. */
+/** Places looked at beyond a lattice's ends: a bent sheet's outer cells may lie further out than it says. */
+const BEYOND = 2;
+const MARGIN = BEYOND * STEP;
+/** Lines lie off where their neighbours point to by no more, in pitches, and seldom by so much. */
 const STRAY = 0.3;
 const SELDOM = 0.3;
 /** Lines that stand out less from what lies beside them prove nothing. */
 const CLEAR = 1.15;
+/** Beyond the lattice's ends they must be clearer, and by this share of what is usual inside. */
+const CLEAR_BEYOND = 1.3;
+const ALIKE = 0.3;
 /** Enough places to tell a sheet's shape by, and the share of all that must be clear. */
 const ENOUGH = 20;
 const MOST = 0.4;
+/** A place further from where its neighbours point to, in pitches, was misled. */
+const MISLED = 0.15;
+/** Paper bends smoothly: where more places don't fit in, something else than lines was followed. */
+const SMOOTH = 0.95;
 /** Pixels beside a line at which it is still seen. */
 const WIDE = 3;
 /** Strong edges count no more than those of a faint line. */
@@ -21,41 +32,69 @@ const MAX_EDGE = 12;
 /** Where cells are looked at across their lines: above and below their codes. */
 const BESIDE_CODES = [0.08, 0.12, 0.16, 0.2, 0.24, 0.28, 0.72, 0.76, 0.8, 0.84, 0.88, 0.92];
 
+/** By how many pitches a lattice's lines are shifted from where they should be. */
+export interface Shifts {
+  /** At a place counted in cells along the lines' axis and across it. */
+  at(along: number, across: number): number;
+  /** Anywhere on the lattice. */
+  most: number;
+}
+
 /**
- * By how many pitches a lattice's lines are shifted from where they should be, at places all over it. They are followed
- * from the middle outwards, since at a bent sheet's edges they can lie a whole cell off. Null when too few are clear.
+ * Follows a lattice's lines over a bent sheet, from the middle outwards and a little beyond its ends: there they can lie
+ * more than a cell off. Null when too few are clear.
  */
 export function followLines(
   image: PixelImage,
   along: AxisCells,
   across: AxisCells,
   axis: Axis,
-): Sample[] | null {
-  const edges = Array.from({ length: across.count }, (_, cell) => edgesWithin(image, axis, across, cell));
-  const columns = Math.floor(along.count / STEP) + 1;
-  const rows = Math.floor((across.count - 1) / STEP) + 1;
-  const shifts = new Map<number, number>();
-  const samples: Sample[] = [];
-  for (const place of fromTheMiddle(columns, rows)) {
-    const [column, row] = [place % columns, Math.floor(place / columns)];
-    const beside = [
-      column > 0 ? shifts.get(place - 1) : undefined,
-      column < columns - 1 ? shifts.get(place + 1) : undefined,
-      shifts.get(place - columns),
-      shifts.get(place + columns),
-    ].filter((shift) => shift !== undefined);
-    const expected = beside.reduce((sum, shift) => sum + shift, 0) / Math.max(1, beside.length);
-    const [line, cell] = [column * STEP, row * STEP];
+): Shifts | null {
+  const edges = Array.from({ length: across.count + 2 * MARGIN }, (_, cell) =>
+    edgesWithin(image, axis, across, cell - MARGIN),
+  );
+  const columns = Math.floor(along.count / STEP) + 1 + 2 * BEYOND;
+  const rows = Math.floor((across.count - 1) / STEP) + 1 + 2 * BEYOND;
+  const mesh = createMesh(columns, rows);
+  /** How clear the lines at a place are; 0 when they don't count. */
+  const follow = (place: number, least: number): number => {
+    const [line, cell] = [(place % columns) * STEP - MARGIN, Math.floor(place / columns) * STEP];
+    const expected = runAround(mesh, place);
     const { shift, clearness } = findLines(edges, along, line, cell, expected);
-    const isClear = clearness >= CLEAR;
-    shifts.set(place, isClear ? shift : expected);
-    if (isClear) {
-      const u = (2 * line) / along.count - 1;
-      const v = (2 * (cell + 0.5)) / across.count - 1;
-      samples.push({ u, v, value: shift, weight: Math.min(1, clearness - 1) });
-    }
-  }
-  return samples.length >= Math.max(ENOUGH, MOST * shifts.size) ? samples : null;
+    const isClear = clearness >= least;
+    mesh.shifts[place] = isClear ? shift : expected.shift;
+    mesh.isClear[place] = Number(isClear);
+    return isClear ? clearness : 0;
+  };
+
+  const places = fromTheMiddle(columns, rows);
+  const inside = places.filter((place) => isInside(mesh, place));
+  for (const place of inside) follow(place, CLEAR);
+  // Now that all neighbours are known, each place is found more exactly.
+  const clearnesses = inside.map((place) => follow(place, CLEAR)).filter(Boolean);
+  if (clearnesses.length < Math.max(ENOUGH, MOST * inside.length) || !dropMisled(mesh, inside)) return null;
+  const least = Math.max(CLEAR_BEYOND, 1 + ALIKE * (upperMedian(clearnesses) - 1));
+  for (const place of places) if (!isInside(mesh, place)) follow(place, least);
+  return {
+    at: (u, v) => shiftAt(mesh, u / STEP + BEYOND, (v - 0.5) / STEP + BEYOND),
+    most: Math.max(...inside.map((place) => Math.abs(mesh.shifts[place]))),
+  };
+}
+
+function isInside({ columns, rows }: Mesh, place: number): boolean {
+  const [column, row] = [place % columns, Math.floor(place / columns)];
+  return Math.min(column, columns - 1 - column, row, rows - 1 - row) >= BEYOND;
+}
+
+/** Has places that don't fit in follow their neighbours; false when there are too many of them. */
+function dropMisled(mesh: Mesh, places: readonly number[]): boolean {
+  const clear = places.filter((place) => mesh.isClear[place]);
+  const misled = clear.filter(
+    (place) => Math.abs(runAround(mesh, place).shift - mesh.shifts[place]) > MISLED,
+  );
+  for (const place of misled) mesh.isClear[place] = 0;
+  for (const place of misled) mesh.shifts[place] = runAround(mesh, place).shift;
+  return misled.length <= (1 - SMOOTH) * clear.length;
 }
 
 function fromTheMiddle(columns: number, rows: number): number[] {
@@ -73,7 +112,8 @@ function edgesWithin({ rgb, w, h }: PixelImage, axis: Axis, across: AxisCells, c
   const limit = (change: number) => Math.max(-MAX_EDGE, Math.min(MAX_EDGE, change));
   for (const part of BESIDE_CODES) {
     const at = Math.round(across.origin + (cell + part) * across.pitch);
-    const from = Math.max(0, Math.min(acrossSize - 1, at)) * acrossStep;
+    if (at < 0 || at >= acrossSize) continue;
+    const from = at * acrossStep;
     for (let i = 0; i < size; i++) luma[i] = luma709(rgb, from + i * step);
     for (let i = WIDE; i < size - WIDE; i++) {
       const before = (luma[i - 2] + luma[i - 3]) / 2;
@@ -91,13 +131,14 @@ function findLines(
   { origin, pitch }: AxisCells,
   line: number,
   cell: number,
-  expected: number,
-) {
+  expected: Run,
+): { shift: number; clearness: number } {
   const reach = Math.max(1, Math.round(STRAY * pitch));
   const sums = new Float64Array(2 * (reach + WIDE) + 1);
   for (let j = Math.max(0, cell - AROUND); j <= Math.min(edges.length - 1, cell + AROUND); j++) {
     for (let i = line - AROUND; i <= line + AROUND; i++) {
-      const first = Math.round(origin + (i + expected) * pitch) - reach - WIDE;
+      const shift = expected.shift + (expected.along * (i - line) + expected.across * (j - cell)) / STEP;
+      const first = Math.round(origin + (i + shift) * pitch) - reach - WIDE;
       for (let k = 0; k < sums.length; k++) sums[k] += edges[j][first + k] ?? 0;
     }
   }
@@ -108,5 +149,5 @@ function findLines(
   });
   const top = likely.indexOf(Math.max(...likely));
   const mean = likely.reduce((a, b) => a + b, 0) / likely.length;
-  return { shift: expected + (top - reach) / pitch, clearness: likely[top] / (mean || 1) };
+  return { shift: expected.shift + (top - reach) / pitch, clearness: likely[top] / (mean || 1) };
 }

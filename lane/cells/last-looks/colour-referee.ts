@@ -6,7 +6,7 @@ import type { EngineContext } from '../../core/context.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { mean, median } from '../../math/numeric.ts';
-import { solve } from '../../math/surface.ts';
+import { solve } from '../../math/solve.ts';
 import { type CellLogits, readMargin } from '../logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../model.ts';
 import { CELL } from '../patch.ts';

@@ -19,8 +19,8 @@ import { refuse } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
 import { flattened, turned } from './straighten.ts';
 
-/** Laying a sheet flat must win so much of its codes' clearness. */
-const CLEARER = 0.02;
+/** How much less clear codes may look by chance. */
+const NOISE = 0.02;
 
 /** Settles the chart's lattice: the one that a person confirmed, or the one found. */
 export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise<void> {
@@ -81,18 +81,18 @@ async function settleGiven(
 
 /**
  * A bent sheet's lattice fits it in the middle only; laid flat, all its rows and columns are found. Since other things
- * than lines can be followed, too, its codes must be clearer then.
+ * than lines can be followed, too, its codes must be no less clear then.
  */
 async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<GridGeometry> {
   const { picture, sessions } = run;
   const bent = measureBend(picture, loc);
   if (!bent) return loc;
   const flat = flattened(picture, bent);
-  const clearness = (image: PixelImage) => readingClearness(sessions.cell, image, loc);
-  if ((await clearness(flat)) < (await clearness(picture)) + CLEARER) return loc;
   const forceGeom = [loc.pitchX, loc.pitchY, loc.originX, loc.originY];
   const found = await locate(ctx, sessions, flat.rgb, flat.w, flat.h, { forceGeom });
   if (!isLattice(found)) return loc;
+  const clearness = (image: PixelImage, on: GridGeometry) => readingClearness(sessions.cell, image, on);
+  if ((await clearness(flat, found)) < (await clearness(picture, loc)) - NOISE) return loc;
   run.picture = flat;
   return found;
 }

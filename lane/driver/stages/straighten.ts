@@ -14,23 +14,24 @@ export function findTilt(image: PixelImage): Tilt | null {
 /** Sets a photographed chart upright: cells can only be cut along lines that run level. */
 export const straightened = (image: RgbImage, tilt: Tilt): Pick<RunPicture, 'rgb' | 'taken'> => ({
   rgb: straighten(image, tilt).rgb,
-  taken: { w: image.w, h: image.h, at: toTaken(tilt, image) },
+  taken: { rgb: image.rgb, w: image.w, h: image.h, at: toTaken(tilt, image) },
 });
 
-/** Redraws a photographed sheet as if it lay flat. */
+/** Redraws a photographed sheet as if it lay flat, from the picture as taken: every redrawing blurs the codes. */
 export function flattened(picture: RunPicture, bent: Move): RunPicture {
-  const { w, h, taken } = picture;
-  const at: Move = taken ? (x, y) => taken.at(...bent(x, y)) : bent;
-  return { ...picture, ...redraw(picture, bent), taken: { ...(taken ?? { w, h }), at } };
+  const { rgb, w, h, taken } = picture;
+  const before = taken ?? { rgb, w, h, at: (x, y) => [x, y] };
+  const at: Move = (x, y) => before.at(...bent(x, y));
+  return { ...picture, ...redraw(before, at, picture), taken: { ...before, at } };
 }
 
 /** Turns a picture clockwise: a phone held flat over a sheet doesn't know which way is up. */
 export function turned(picture: RunPicture, quarters: number): RunPicture {
-  const { w, h, taken } = picture;
+  const { rgb, w, h, taken } = picture;
   const before = beforeTurn(w, h, quarters);
   return {
     ...picture,
     ...quarterTurned(picture, quarters),
-    taken: taken ? { ...taken, at: (x, y) => taken.at(...before(x, y)) } : { w, h, at: before },
+    taken: taken ? { ...taken, at: (x, y) => taken.at(...before(x, y)) } : { rgb, w, h, at: before },
   };
 }
