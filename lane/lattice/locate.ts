@@ -15,7 +15,7 @@ import { refitToLines } from './line-refit.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
 import { findMaskBox } from './mask-box.ts';
 import { keepCodes } from './printed-codes.ts';
-import { growOverEmptyCells } from './running-lines.ts';
+import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
 
 /** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
@@ -84,7 +84,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
     box = maskBox;
   }
-  const lined = findLinedBox(image, lattice, box);
+  const lined = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   if (lined && sessions.cell) box = await keepCodes(sessions.cell, image, lattice, box, lined);
   box = growOverEmptyCells(image, lattice, box);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import type { Box } from './axis.ts';
-import { growOverEmptyCells } from './running-lines.ts';
+import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { paint } from './testing.ts';
 
 const CELL = 20;
@@ -18,8 +18,15 @@ const page = paint(24 * CELL, 20 * CELL, (x, y) => {
   return grey((isInside || isRuler) && (x % CELL === 0 || y % CELL === 0) ? paper - 12 : paper);
 });
 
+const cells = (count: number) => ({ pitch: CELL, origin: 0, count });
+const LATTICE = { X: cells(24), Y: cells(20) };
+
 test('a grid goes on over empty cells as far as its faint lines do, but not over a ruler', () => {
-  const cells = (count: number) => ({ pitch: CELL, origin: 0, count });
   const found: Box = { X: [8, 15], Y: [7, 13] };
-  expect(growOverEmptyCells(page, { X: cells(24), Y: cells(20) }, found)).toEqual(GRID);
+  expect(growOverEmptyCells(page, LATTICE, found)).toEqual(GRID);
+});
+
+test('paper beside a grid is cut off where the lines between its empty cells end', () => {
+  expect(cutUnlined(page, LATTICE, { X: [0, 23], Y: [2, 19] })).toEqual(GRID);
+  expect(cutUnlined(page, LATTICE, GRID)).toBeNull();
 });

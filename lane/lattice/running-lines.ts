@@ -1,6 +1,6 @@
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { mean } from '../math/numeric.ts';
+import { mean, median } from '../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -21,8 +21,16 @@ const TO = 0.8;
 const PRINT: Span = [0.3, 0.7];
 const BEFORE_PRINT: Span = [0.1, 0.22];
 const AFTER_PRINT: Span = [0.78, 0.9];
+/** In every how many cells a ruler has a number. */
+const NUMBERED = [1, 2, 5, 10];
 /** Numbers make a cell's middle darker or lighter by more, in levels of brightness. */
-const FAINTEST_PRINT = 8;
+const FAINTEST_PRINT = 4;
+/** They stand out by so many times what moiré and noise make of as many cells. */
+const PRINTED = 3.5;
+/** A single number has to stand out more. */
+const SINGLE = 7;
+/** A bold line beside a cell's middle is no unrest, in levels of brightness. */
+const MOST_UNREST = 20;
 /** Pixels from a line at which the paper beside it is seen. */
 const BESIDE = 3;
 /** The edge of a bead or of a digit counts no more than a clear line. */
@@ -32,6 +40,8 @@ const SLACK = 0.1;
 /** Lines fainter than this are none, and so are those that stand out less from all else that repeats from cell to cell. */
 const FAINTEST = 0.5;
 const CLEAR = 4;
+/** Lines of one grid are as strong as each other, but for this share. */
+const UNLIKE = 0.5;
 
 /**
  * Lets a box out over empty cells, as far as the lines between them run on. Along a whole row even faint ones are seen:
@@ -42,16 +52,43 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
   for (const side of SIDES) {
     const { axis, end } = side;
     const next = () => grown[axis][end] - inward(side);
-    while (isLinedAndEmpty(image, lattice, grown, axis, next())) grown[axis][end] = next();
+    const goesOn = (line: number): boolean => {
+      const { isClear, isEmpty } = lookAlong(image, lattice, grown, axis, line);
+      return isClear && isEmpty;
+    };
+    while (next() >= 0 && next() < lattice[axis].count && goesOn(next())) grown[axis][end] = next();
   }
   return grown;
 }
 
-function isLinedAndEmpty(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number): boolean {
-  if (line < 0 || line >= lattice[axis].count) return false;
+/**
+ * Cuts off what lies beyond a grid's empty cells without lines as strong as theirs: to whoever judges cell by cell, a
+ * photographed screen's own pixels look like lines. Null when there is nothing to cut.
+ */
+export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box | null {
+  const cut = copyBox(box);
+  for (const side of SIDES) {
+    const { axis, end } = side;
+    const [first, last] = box[axis];
+    let strongest = 0;
+    for (let line = cut[axis][end]; line >= first && line <= last; line += inward(side)) {
+      const { strength, isClear, isEmpty } = lookAlong(image, lattice, cut, axis, line);
+      if (isClear) {
+        if (isEmpty && strongest < UNLIKE * strength) cut[axis][end] = line;
+        break;
+      }
+      strongest = Math.max(strongest, strength);
+    }
+  }
+  return SIDES.some(({ axis, end }) => cut[axis][end] !== box[axis][end]) ? cut : null;
+}
+
+/** What is seen of lines and print along a whole line of cells. */
+function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number) {
   const light = lightAlong(image, lattice, axis, line);
+  if (!light) return { strength: 0, isClear: false, isEmpty: false };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
-  return light !== null && hasLines(light, along, span) && isEmpty(light, along, span);
+  return { ...measureLines(light, along, span), isEmpty: isUnprinted(light, along, span) };
 }
 
 /** How bright a line of cells is from place to place; null when it reaches out of the picture. */
@@ -73,8 +110,8 @@ function lightAlong(
   return light.map((sum) => sum / (to - from + 1));
 }
 
-/** Whether something stands out where cells meet, and nowhere else, when all of them are laid over one another. */
-function hasLines(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): boolean {
+/** How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. */
+function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span) {
   const half = Math.floor(pitch / 2);
   const sums = new Float32Array(2 * half + 1);
   let count = 0;
@@ -90,25 +127,46 @@ function hasLines(light: Float32Array, { origin, pitch }: AxisCells, [first, las
   }
   const slack = Math.max(1, Math.round(SLACK * pitch));
   const isElsewhere = (i: number) => Math.abs(i - half) > slack + BESIDE + 1;
-  const strongest = Math.max(...sums.subarray(half - slack, half + slack + 1).map(Math.abs)) / count;
+  const strength = Math.max(...sums.subarray(half - slack, half + slack + 1).map(Math.abs)) / count;
   const elsewhere = sums.filter((_, i) => isElsewhere(i));
   const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / count;
-  return strongest >= FAINTEST && strongest >= CLEAR * rest;
+  return { strength, isClear: strength >= FAINTEST && strength >= CLEAR * rest };
 }
 
 /**
- * Whether the middle of nearly every cell is as bright as what surrounds it. A ruler may have a number in every fifth
- * cell only; moiré is in all of them alike.
+ * Whether nothing is printed in the cells. A ruler may have a number in every second, fifth or tenth of them only; what
+ * moiré and noise do to their middles, they do to the paper beside them, too.
  */
-function isEmpty(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): boolean {
+function isUnprinted(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): boolean {
   const print: number[] = [];
+  let unrest = 0;
   for (let cell = first; cell <= last; cell++) {
     const place = (share: number) => Math.max(0, Math.round(origin + (cell + share) * pitch));
     const brightness = ([from, to]: Span) => mean(light.subarray(place(from), place(to) + 1));
-    const beside = (brightness(BEFORE_PRINT) + brightness(AFTER_PRINT)) / 2;
-    print.push(Math.abs(brightness(PRINT) - beside));
+    const [before, after] = [brightness(BEFORE_PRINT), brightness(AFTER_PRINT)];
+    print.push(differenceFromBoth(brightness(PRINT), before, after));
+    unrest += Math.min(MOST_UNREST, Math.abs(after - before) / 2) ** 2;
   }
-  print.sort((a, b) => a - b);
-  const quantile = (share: number) => print[Math.floor(share * print.length)];
-  return quantile(0.5) < FAINTEST_PRINT && quantile(0.95) < Math.max(FAINTEST_PRINT, 2.5 * quantile(0.75));
+  const noise = 1 + Math.sqrt(unrest / print.length);
+  const isFaint = (value: number, least: number) => Math.abs(value) < Math.max(FAINTEST_PRINT, least * noise);
+  const isUnnumbered = (every: number) =>
+    print.slice(0, every).every((_, start) => {
+      const some = print.filter((_, i) => i % every === start);
+      return some.length < 2 || isFaint(middleOf(some), PRINTED / Math.sqrt(some.length));
+    });
+  return print.every((value) => isFaint(value, SINGLE)) && NUMBERED.every(isUnnumbered);
+}
+
+/** How far a value lies beyond both others; one of them may be off because a bold line runs there. */
+function differenceFromBoth(value: number, one: number, other: number): number {
+  const [a, b] = [value - one, value - other];
+  if (a * b <= 0) return 0;
+  return Math.abs(a) < Math.abs(b) ? a : b;
+}
+
+/** The median, or of two values the smaller one. */
+function middleOf(values: readonly number[]): number {
+  if (values.length > 2) return median([...values]);
+  const [a, b] = values;
+  return a * b <= 0 ? 0 : Math.min(Math.abs(a), Math.abs(b));
 }

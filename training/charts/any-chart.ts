@@ -21,7 +21,7 @@ export function drawAnyChart(random: Random, faces: readonly Face[], wish: Parti
   const upright = { turn: random.normal(0.001), tilt: 0, towards: 0, share: random.between(0.5, 0.92) };
   if (surroundings === 'table') return onTable(random, page, { ...upright, bend: FLAT });
   const isSmall = Math.max(page.picture.w, page.picture.h) < 1300;
-  if (surroundings === 'monitor' && isSmall) return onMonitor(random, faces, page);
+  if (surroundings === 'monitor' && isSmall) return onMonitor(random, faces, page, true);
 
   const fitting = LONG_EDGE / Math.max(page.picture.w, page.picture.h);
   // A cell needs eight pixels to be found at all.

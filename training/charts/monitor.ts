@@ -15,11 +15,11 @@ const BEZEL = 60;
 /** What lens, screen pixels and missing colours make of a sharp edge, in the camera's pixels. */
 const CAMERA_BLUR = 1.2;
 
-/** A chart in a viewer's window on a monitor, photographed by hand. */
-export function onMonitor(random: Random, faces: readonly Face[], chart: Chart): Chart {
+/** A chart in a viewer's window on a monitor, photographed by hand; `straightened` as for `photographScreen`. */
+export function onMonitor(random: Random, faces: readonly Face[], chart: Chart, straightened = false): Chart {
   const desktop = drawDesktop(random, random.pick(faces), chart.picture);
   const truth = moveTruth(chart.truth, (x, y) => [x + desktop.x, y + desktop.y]);
-  return photographScreen(random, { picture: desktop.screen, truth });
+  return photographScreen(random, { picture: desktop.screen, truth }, straightened);
 }
 
 /** A camera before the middle of a screen: turned a little, one side a little nearer. */
