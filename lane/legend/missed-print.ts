@@ -54,8 +54,8 @@ function distinct(places: readonly number[], apart: number): number[] {
 function continued(places: readonly number[], length: number): number[] {
   const steps = places.slice(1).map((place, i) => place - places[i]);
   if (!steps.length) return [...places];
-  // Where some are missing the gaps are wider, never narrower.
-  const step = [...steps].sort((a, b) => a - b)[(steps.length - 1) >> 1];
+  // Where some are missing the gaps are twice as wide or more.
+  const step = upperMedian(steps.filter((gap) => gap < 1.5 * Math.min(...steps)));
   const first = places[0];
   const last = places[places.length - 1];
   const all = [last];
