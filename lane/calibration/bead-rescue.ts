@@ -34,7 +34,7 @@ export async function rescueByBeads(
   trace(ctx, 'BEAD', () => JSON.stringify({ ...beads, heat: undefined }));
   if (!beads || beads.conf < SURE || Math.min(beads.pitchX, beads.pitchY) <= MIN_PITCH) return null;
   const wrong = isLattice(found) ? AXES.filter((axis) => !isSame(found[axis], beads[axis])) : AXES;
-  if (!wrong.length) return null;
+  if (isLattice(found) && !wrong.length) return onBeads(sessions.cell, image, found, beads);
   const next = await latticeOf(ctx, sessions.gridcrop, image, beads, locateAgain);
   if (!isLattice(found) || wrong.every((axis) => isMultiple(found[axis], beads[axis]))) return next;
   const now = await clarity(sessions.cell, image, found);
@@ -44,6 +44,26 @@ export async function rescueByBeads(
 const AXES = ['pitchX', 'pitchY'] as const;
 
 const isSame = (pitch: number, beadPitch: number): boolean => Math.abs(pitch / beadPitch - 1) < SAME_PITCH;
+
+/** The beads' centres must lie this far from the middle of their cells, as a share of the pitch. */
+const BESIDE = 0.15;
+
+/** The same cells moved onto their beads, or null where they lie there already or their codes got less clear. */
+async function onBeads(
+  model: ModelSession,
+  image: PixelImage,
+  found: GridGeometry,
+  beads: GridGeometry,
+): Promise<GridGeometry | null> {
+  const away = (from: number, to: number, pitch: number) =>
+    to - from - pitch * Math.round((to - from) / pitch);
+  const x = away(found.originX, beads.originX, found.pitchX);
+  const y = away(found.originY, beads.originY, found.pitchY);
+  if (Math.abs(x) <= BESIDE * found.pitchX && Math.abs(y) <= BESIDE * found.pitchY) return null;
+  const moved = { ...found, originX: found.originX + x, originY: found.originY + y };
+  // Codes that lose their last digit at a cell's border read about as clearly as whole ones.
+  return (await clarity(model, image, moved)) >= (await clarity(model, image, found)) ? moved : null;
+}
 
 async function latticeOf(
   ctx: EngineContext,
