@@ -3,6 +3,7 @@ import type { ModelSessions } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import { type Axis, type AxisLattice, type Box, type Lattice, type PerAxis, SIDES } from './axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
+import { endAtBeads } from './end-at-beads.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
@@ -86,7 +87,11 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   }
   const lined = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
-  if (lined && sessions.cell) box = await keepCodes(sessions.cell, image, lattice, box, lined);
+  if (sessions.cell) {
+    box = lined
+      ? await keepCodes(sessions.cell, image, lattice, box, lined)
+      : await endAtBeads(sessions.cell, image, lattice, box);
+  }
   box = growOverEmptyCells(image, lattice, box);
   trace(ctx, 'EMPTY', () => JSON.stringify(box));
   const { X = 9, Y = 9 } = ctx.run.gridArb;

@@ -62,11 +62,15 @@ export async function losesCodes(
   return SIDES.some(({ axis, end }) => box[axis][end] !== smaller[axis][end]);
 }
 
-async function holdsCodes(model: ModelSession, cells: readonly CellPatch[]): Promise<boolean> {
+const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Promise<boolean> =>
+  (await codeShare(model, cells)) >= 0.4;
+
+/** The share of cells whose code is surely read, and one that beads have. */
+export async function codeShare(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {
   const scores = await scoreCells(model, cells, CELL);
   const isCode = (_: CellPatch, i: number): boolean =>
     (blankProbability(scores, i) ?? 0) < 0.5 &&
     readMargin(scores.letter, scores.num, i) >= 2 &&
     MARD.has(codeKey(codeOf(scores, i)));
-  return cells.filter(isCode).length >= 0.4 * cells.length;
+  return cells.filter(isCode).length / cells.length;
 }

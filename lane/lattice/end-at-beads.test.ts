@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { heldOutFaces } from '../../training/charts/fonts.ts';
+import { chooseLook } from '../../training/charts/look.ts';
+import { drawPage } from '../../training/charts/page.ts';
+import { Random } from '../../training/charts/random.ts';
+import { createContext } from '../core/context.ts';
+import { getSessions } from '../core/model-sessions.ts';
+import { nodeHost } from '../node/host.ts';
+import type { Box, Lattice } from './axis.ts';
+import { endAtBeads } from './end-at-beads.ts';
+
+const NO_RULERS = { left: false, right: false, top: false, bottom: false };
+
+test('a key beside a chart without lines and the paper around it are taken off, beads stay', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const random = new Random(7);
+  const look = chooseLook(random, heldOutFaces(), {
+    ...{
+      cols: 20,
+      rows: 18,
+      pitch: 32,
+      border: 0,
+      lines: null,
+      rulers: NO_RULERS,
+      printed: true,
+      inkStrength: 1,
+    },
+    ...{ cell: 'square', empty: 'paper', legend: 'list', legendPlace: 'beside', legendText: 24 },
+    ...{ title: false, screen: false, watermark: false, codeSize: 0.45 },
+  });
+  const { picture, truth } = drawPage(random, look);
+  const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
+  const lattice: Lattice = {
+    X: { pitch: pitchX, origin: originX, count: Math.floor((picture.w - originX) / pitchX) },
+    Y: { pitch: pitchY, origin: originY, count: Math.floor((picture.h - originY) / pitchY) },
+  };
+  const chart: Box = { X: [0, cols - 1], Y: [0, rows - 1] };
+  const withKey: Box = { X: [0, Math.min(lattice.X.count - 2, cols + 4)], Y: chart.Y };
+  expect(withKey.X[1]).toBeGreaterThan(cols);
+  expect(await endAtBeads(cell, picture, lattice, withKey)).toEqual(chart);
+  expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
+});
