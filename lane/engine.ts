@@ -1,7 +1,8 @@
 import { calibRows } from './calibration/row-pitch.ts';
+import type { CellCodes } from './cells/cell-codes.ts';
 import { cropCells } from './cells/crop.ts';
 import { trimLegend } from './cells/legend-trim.ts';
-import { type CellCodes, recognizeCells } from './cells/read.ts';
+import { recognizeCells } from './cells/read.ts';
 import { createContext, type EngineContext } from './core/context.ts';
 import type { EngineHost } from './core/host.ts';
 import { getSessions, getSessionsLite } from './core/model-sessions.ts';

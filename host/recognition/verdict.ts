@@ -1,7 +1,7 @@
+import type { CellCodes } from '../../lane/cells/cell-codes.ts';
 import { isBlank } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
 import { cellMedian, middleColour } from '../../lane/cells/patch.ts';
-import type { CellCodes } from '../../lane/cells/read.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
 import { colourDistance } from '../../lane/colour/lab.ts';
 import { MARD } from '../../lane/colour/mard.ts';

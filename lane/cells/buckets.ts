@@ -1,7 +1,7 @@
 import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
+import type { CellCodes } from './cell-codes.ts';
 import { middleColour } from './patch.ts';
-import type { CellCodes } from './read.ts';
 
 /** All cells of one code, with the colour in the middle of theirs. */
 export interface Bucket {

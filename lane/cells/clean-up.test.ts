@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
+import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueLegible } from './clean-up.ts';
 import { colorConsensus } from './consensus.ts';
 import { trimLegend } from './legend-trim.ts';
 import { createLogits } from './logits.ts';
 import { cellMedian } from './patch.ts';
-import type { CellCodes, CellRead } from './read.ts';
 import { emptyCell } from './testing.ts';
 
 /** A finished read of runs of equal cells: code, colour, how many. */

@@ -3,10 +3,10 @@ import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type Bucket, bucketsOf, nearestBucket } from './buckets.ts';
+import type { CellCodes, CellRead } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { codeOf } from './model.ts';
 import { CELL, middleColour } from './patch.ts';
-import type { CellCodes, CellRead } from './read.ts';
 
 const PAPER: Rgb = [245, 245, 245];
 

@@ -4,9 +4,9 @@ import { colourDistance, hexToRgb, type Lab } from '../colour/lab.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { PALETTES } from '../palettes.ts';
 import { groupByColour } from './buckets.ts';
+import type { CellRead } from './cell-codes.ts';
 import { readMargin, topProbability } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
-import type { CellRead } from './read.ts';
 
 /** Cells whose colours differ by less are taken for one bead. */
 const SAME_COLOUR = 6;

@@ -3,7 +3,7 @@ import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import { groupByColour } from './buckets.ts';
-import type { CellCodes } from './read.ts';
+import type { CellCodes } from './cell-codes.ts';
 
 export interface Consensus {
   /** Cells that got another code. */

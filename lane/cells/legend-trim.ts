@@ -1,6 +1,6 @@
 import { codeKey } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
-import type { CellCodes } from './read.ts';
+import type { CellCodes } from './cell-codes.ts';
 
 /** A legend has at most this many rows. */
 export const MAX_LEGEND_ROWS = 24;

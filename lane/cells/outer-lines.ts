@@ -2,9 +2,9 @@ import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { CellPatch } from '../image/types.ts';
+import type { CellCodes } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { CELL, cellMedian, middleColour } from './patch.ts';
-import type { CellCodes } from './read.ts';
 
 /** So many lines of cells on each side of a grid. */
 export interface OuterLines {

@@ -2,6 +2,7 @@ import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
+import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain } from './crop.ts';
@@ -11,30 +12,6 @@ import { CELL, cellMedian } from './patch.ts';
 import { reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';
-
-/** A code per cell, row by row; null for an empty one. */
-export type CellCodes = (string | null)[];
-
-/** A cell that the model took for empty, with the code it would have read. */
-export interface BlankedCell {
-  i: number;
-  p: number;
-  code: string;
-}
-
-/** What the passes over a chart's cells share. */
-export interface CellRead {
-  readonly cells: readonly CellPatch[];
-  /** Columns of the lattice; without them no cell has a place, and passes that ask for it do nothing. */
-  readonly gcols: number | undefined;
-  /** The colour of each cell. */
-  readonly medians: readonly ReturnType<typeof cellMedian>[];
-  /** The cells that the model reads. */
-  readonly readList: readonly number[];
-  readonly codes: CellCodes;
-  readonly logits: CellLogits | null;
-  readonly blanked: BlankedCell[];
-}
 
 export interface CellReadResult {
   codes: CellCodes;

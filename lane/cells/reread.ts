@@ -2,10 +2,10 @@ import type { EngineContext } from '../core/context.ts';
 import { openExtraModel } from '../core/model-sessions.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
+import type { CellCodes, CellRead } from './cell-codes.ts';
 import { type CellLogits, readMargin, storeScores } from './logits.ts';
 import { blankProbability, codeOf, scoreCells } from './model.ts';
 import { CELL } from './patch.ts';
-import type { CellCodes, CellRead } from './read.ts';
 
 /** The cells whose code was read with a margin below `limit`, the least sure ones first. */
 function unsureCells(codes: CellCodes, { L, N }: CellLogits, limit: number): number[] {

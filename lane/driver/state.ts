@@ -1,6 +1,6 @@
+import type { CellCodes } from '../cells/cell-codes.ts';
 import type { CellLogits } from '../cells/logits.ts';
 import type { PaperBase } from '../cells/paper-base.ts';
-import type { CellCodes } from '../cells/read.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, RgbImage, TakenPicture } from '../image/types.ts';

@@ -1,4 +1,4 @@
-import type { CellCodes } from '../cells/read.ts';
+import type { CellCodes } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';

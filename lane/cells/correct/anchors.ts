@@ -3,7 +3,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import { bucketsOf } from '../buckets.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 
 const MIN_CELLS = 8;
 

@@ -4,7 +4,7 @@ import { CARB_LAB, CARB_NOEVID, carbNN } from '../../colour/nearest.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { type Bucket, bucketsOf } from '../buckets.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { passQuantity } from './cross-validate.ts';
 import { quantitiesOf } from './declared.ts';
 

@@ -2,7 +2,7 @@ import { codeKey } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells, quantitiesOf } from './declared.ts';
 import type { ReadCells } from './redecode.ts';
 

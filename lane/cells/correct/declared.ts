@@ -1,9 +1,9 @@
 import { codeKey, LETTERS } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import type { CellLogits } from '../logits.ts';
 import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../model.ts';
-import type { CellCodes } from '../read.ts';
 
 /** A code as a cell model answers it: one class for its letter, its number, and the digits that it is printed with. */
 export interface ModelCode {

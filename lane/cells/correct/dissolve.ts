@@ -2,7 +2,7 @@ import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { Legend } from '../../legend/legend.ts';
 import type { Bucket } from '../buckets.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 
 /** So many of a code's cells must have the colour of another one for it to be a misreading. */
 const EXPLAINED = 0.6;

@@ -2,7 +2,7 @@ import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells, quantitiesOf, sum } from './declared.ts';
 
 /** Light print is 1, dark print −1; 0 when a cell shows neither clearly. */

@@ -2,7 +2,7 @@ import { normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { bucketsOf } from '../buckets.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { looksRatherLike } from './anchors.ts';
 import { isMissing, quantitiesOf } from './declared.ts';
 

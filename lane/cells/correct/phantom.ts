@@ -4,7 +4,7 @@ import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { type ColourGroup, groupByColour } from '../buckets.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { insists } from './declared.ts';
 import { recount } from './recount.ts';
 import type { ReadCells } from './redecode.ts';

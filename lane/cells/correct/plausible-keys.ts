@@ -4,7 +4,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { dropKey, type LegendState } from '../../legend/legend.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells } from './declared.ts';
 
 /**

@@ -5,7 +5,7 @@ import { nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { bucketsOf } from '../buckets.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells, quantitiesOf } from './declared.ts';
 
 const MIN_CODES = 3;

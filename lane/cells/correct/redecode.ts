@@ -4,8 +4,8 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { bucketsOf } from '../buckets.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import type { CellLogits } from '../logits.ts';
-import type { CellCodes } from '../read.ts';
 import {
   countCells,
   isMissing,

@@ -4,7 +4,7 @@ import { hexToRgb, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { PALETTES } from '../../palettes.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { looksRatherLike } from './anchors.ts';
 import { countCells, quantitiesOf, sum } from './declared.ts';
 

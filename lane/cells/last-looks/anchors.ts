@@ -4,8 +4,8 @@ import { MARD } from '../../colour/mard.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { bucketsOf } from '../buckets.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { recount } from '../correct/recount.ts';
-import type { CellCodes } from '../read.ts';
 
 const WHITE = 235;
 export const isWhite = (colour: Rgb): boolean => Math.min(...colour) >= WHITE;

@@ -6,8 +6,8 @@ import { openExtraModel } from '../../core/model-sessions.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { CELL } from '../patch.ts';
-import type { CellCodes } from '../read.ts';
 import { anchorsOf, commonColour, FEWEST_ANCHORS, followCast, recountUnprinted } from './anchors.ts';
 
 const BATCH = 256;

@@ -6,7 +6,7 @@ import type { EngineContext } from '../../core/context.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import type { ScannedItem } from '../../legend/scan/scan.ts';
 import { upperMedian } from '../../math/numeric.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 
 /** One row of so many chips; further ones are another kind of legend. */
 const ROW = { fewest: 8, most: 40, spread: 2 };

@@ -7,10 +7,10 @@ import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { mean, median } from '../../math/numeric.ts';
 import { solve } from '../../math/solve.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { type CellLogits, readMargin } from '../logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../model.ts';
 import { CELL } from '../patch.ts';
-import type { CellCodes } from '../read.ts';
 
 const FEWEST_CODES = 4;
 const EMPTY = 0.1;

@@ -1,8 +1,8 @@
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { dropKey, type LegendState } from '../../legend/legend.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells } from '../correct/declared.ts';
-import type { CellCodes } from '../read.ts';
 
 /** Takes codes out of the key that nothing but a cell or none speaks for, where the key itself was read well. */
 export function dropUnattested({ setting }: EngineContext, codes: CellCodes, legend: LegendState): void {

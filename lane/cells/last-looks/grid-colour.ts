@@ -4,10 +4,10 @@ import { nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { luma601 } from '../../image/luma.ts';
 import type { LegendState } from '../../legend/legend.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { insists } from '../correct/declared.ts';
 import type { ReadCells } from '../correct/redecode.ts';
 import { type CellLogits, readMargin } from '../logits.ts';
-import type { CellCodes } from '../read.ts';
 import {
   type Anchor,
   anchorsOf,

@@ -1,7 +1,7 @@
 import { normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import type { CellCodes } from '../read.ts';
+import type { CellCodes } from '../cell-codes.ts';
 
 const SMALLEST = 8;
 const FEWEST_PAIRS = 200;

@@ -5,10 +5,10 @@ import { boxSize, countInk, inkComponents } from '../../glyph/ink.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { upperMedian } from '../../math/numeric.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { readMargin } from '../logits.ts';
 import { codeOf, scoreCells } from '../model.ts';
 import { CELL } from '../patch.ts';
-import type { CellCodes } from '../read.ts';
 import { recountUnprinted } from './anchors.ts';
 
 const SAMPLED = 300;

@@ -3,11 +3,11 @@ import type { EngineContext } from '../../core/context.ts';
 import { openExtraModel } from '../../core/model-sessions.ts';
 import type { CellPatch, GridGeometry } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells } from '../correct/declared.ts';
 import { readMargin } from '../logits.ts';
 import { codeOf, scoreCells } from '../model.ts';
 import { CELL } from '../patch.ts';
-import type { CellCodes } from '../read.ts';
 
 const BATCH = 512;
 

@@ -6,9 +6,9 @@ import { inkComponents } from '../../glyph/ink.ts';
 import { luma601 } from '../../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
+import type { CellCodes } from '../cell-codes.ts';
 import { countCells } from '../correct/declared.ts';
 import { middleColour } from '../patch.ts';
-import type { CellCodes } from '../read.ts';
 import { commonColour, recountUnprinted } from './anchors.ts';
 
 interface Chart {

@@ -1,4 +1,4 @@
-import type { CellCodes } from '../../cells/read.ts';
+import type { CellCodes } from '../../cells/cell-codes.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';

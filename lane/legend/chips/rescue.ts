@@ -1,5 +1,5 @@
 import { bucketsOf } from '../../cells/buckets.ts';
-import type { CellCodes } from '../../cells/read.ts';
+import type { CellCodes } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';

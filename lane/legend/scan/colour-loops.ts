@@ -1,4 +1,4 @@
-import type { CellCodes } from '../../cells/read.ts';
+import type { CellCodes } from '../../cells/cell-codes.ts';
 import { famAbstain } from '../../colour/family.ts';
 import { dERGB, srgb2labM } from '../../colour/gate-distance.ts';
 import { ciede2000, colourDistance, type Lab, type Rgb, rgbToLab } from '../../colour/lab.ts';

@@ -1,6 +1,6 @@
+import type { CellCodes } from '../../cells/cell-codes.ts';
 import { blankProbability, codeOf, scoreCells } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
-import type { CellCodes } from '../../cells/read.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { isNearWhite } from '../../colour/shade.ts';

@@ -1,6 +1,6 @@
+import type { CellCodes } from '../../cells/cell-codes.ts';
 import type { CellLogits } from '../../cells/logits.ts';
 import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
-import type { CellCodes } from '../../cells/read.ts';
 import { codeKey, LETTERS, printedCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
