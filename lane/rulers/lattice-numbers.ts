@@ -48,6 +48,8 @@ const LINES_READ = 12;
 const VOTES_MIN = 6;
 /** A number is read whose digits are nearly three times as likely as chance. */
 const READ = 1;
+/** Where so many numbers are read, the next one would be, too: other print below a ruler isn't one. */
+const LEGIBLE = 0.9;
 /** What a cell without print says against a ruler, and what other print does. */
 const EMPTY = -1;
 const UNLIKELY = -1.5;
@@ -267,12 +269,12 @@ async function readWhole(
   const votes = read.length;
   if (votes < VOTES_MIN) return null;
   const typical = upperMedian(read.map(inkAt));
-  // Digits that are small can't all be read, yet they have about as much ink as the numbers before. A legend's don't fit.
+  // Digits that are small can't all be read, yet they have about as much ink as the numbers before.
   const mayBe = (number: number) =>
     (fits.get(number) ?? UNLIKELY) > UNLIKELY &&
     inkAt(number) > 0.5 * typical &&
     inkAt(number) < 2.2 * typical;
-  while (mayBe(count + 1)) count++;
+  if (votes < LEGIBLE * count) while (mayBe(count + 1)) count++;
   if (first + zero + 1 + count >= last && last < field.last) {
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
     return readWhole(model, field, cutStretch(field, longer), zero);
