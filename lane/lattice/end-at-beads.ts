@@ -17,6 +17,8 @@ const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
 const SAME_PAPER = 12;
+/** A key's blocks are never so many cells long. */
+const SIDE_BY_SIDE = 8;
 
 /**
  * Where no lines tell how far a chart reaches, its beads do: takes off the outer lines of a box that hold bare paper or
@@ -39,7 +41,8 @@ export async function endAtBeads(
   if (inside.length < FEWEST || (await codeShare(model, inside)) < READABLE) return box;
 
   const kept = copyBox(box);
-  const isForeign = async ({ axis }: Side, line: number): Promise<boolean | null> => {
+  const isForeign = async (side: Side, line: number): Promise<boolean | null> => {
+    const { axis } = side;
     const [from, to] = kept[other(axis)];
     const places = Array.from({ length: to - from + 1 }, (_, i) =>
       axis === 'X' ? [line, from + i] : [from + i, line],
@@ -57,8 +60,20 @@ export async function endAtBeads(
       )) >= BEADS
     )
       return false;
+    if (goesOnInside(places, side)) return false;
     return marked.length >= FEWEST && places.length - marked.length >= BARE * places.length ? true : null;
   };
+  /** A figure's colours go on from line to line over many cells, also where its codes are hard to read. */
+  function goesOnInside(places: readonly number[][], side: Side): boolean {
+    const [dx, dy] = side.axis === 'X' ? [inward(side), 0] : [0, inward(side)];
+    let run = 0;
+    return places.some(([column, row]) => {
+      const colour = cellMedian(cut(column, row));
+      const isAlike = colourDistance(colour, cellMedian(cut(column + dx, row + dy))) < SAME_PAPER;
+      run = isAlike && colourDistance(colour, paper as Rgb) > SAME_PAPER ? run + 1 : 0;
+      return run >= SIDE_BY_SIDE;
+    });
+  }
   for (const side of SIDES) {
     const { axis, end } = side;
     const [first, last] = box[axis];
