@@ -3,7 +3,7 @@ import { cellMedian, middleColour } from '../cells/patch.ts';
 import { samplePrinted } from '../cells/sample.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { type Box, copyBox, inward, type Lattice, other, SIDES, type Side } from './axis.ts';
 import { isPlainCell } from './borders.ts';
 import { geometryOf } from './geometry.ts';
@@ -20,6 +20,15 @@ const SAME_PAPER = 12;
 /** A key's blocks are never so many cells long. */
 const SIDE_BY_SIDE = 8;
 
+type Place = readonly [column: number, row: number];
+
+/** The cells of a picture's lattice, and the colour of the page around the chart. */
+interface Page {
+  cut(place: Place): CellPatch;
+  isPlain(place: Place): boolean;
+  paper: Rgb;
+}
+
 /**
  * Where no lines tell how far a chart reaches, its beads do: takes off the outer lines of a box that hold bare paper or
  * print beside the chart, such as its key.
@@ -31,74 +40,74 @@ export async function endAtBeads(
   box: Box,
 ): Promise<Box> {
   const loc = geometryOf(lattice);
-  const cut = (column: number, row: number) => cropCell(image, loc, row * loc.cols + column);
-  const paper = paperAround(image, lattice, box, cut);
+  const cut = ([column, row]: Place) => cropCell(image, loc, row * loc.cols + column);
+  const isPlain = ([column, row]: Place) => isPlainCell(image, lattice, column, row);
+  const paper = paperAround(lattice, box, { cut, isPlain });
   if (!paper) return box;
-  const width = box.X[1] - box.X[0] + 1;
-  const inside = samplePrinted(width * (box.Y[1] - box.Y[0] + 1), (i) =>
-    cut(box.X[0] + (i % width), box.Y[0] + Math.floor(i / width)),
+  const { X, Y } = box;
+  const width = X[1] - X[0] + 1;
+  const inside = samplePrinted(width * (Y[1] - Y[0] + 1), (i) =>
+    cut([X[0] + (i % width), Y[0] + Math.floor(i / width)]),
   );
   if (inside.length < FEWEST || (await codeShare(model, inside)) < READABLE) return box;
 
   const kept = copyBox(box);
-  const isForeign = async (side: Side, line: number): Promise<boolean | null> => {
-    const { axis } = side;
-    const [from, to] = kept[other(axis)];
-    const places = Array.from({ length: to - from + 1 }, (_, i) =>
-      axis === 'X' ? [line, from + i] : [from + i, line],
-    );
-    const marked = places.filter(
-      ([column, row]) =>
-        !isPlainCell(image, lattice, column, row) ||
-        colourDistance(cellMedian(cut(column, row)), paper) > SAME_PAPER,
-    );
-    if (!marked.length) return true;
-    if (
-      (await codeShare(
-        model,
-        marked.map(([column, row]) => cut(column, row)),
-      )) >= BEADS
-    )
-      return false;
-    if (goesOnInside(places, side)) return false;
-    return marked.length >= FEWEST && places.length - marked.length >= BARE * places.length ? true : null;
-  };
-  /** A figure's colours go on from line to line over many cells, also where its codes are hard to read. */
-  function goesOnInside(places: readonly number[][], side: Side): boolean {
-    const [dx, dy] = side.axis === 'X' ? [inward(side), 0] : [0, inward(side)];
-    let run = 0;
-    return places.some(([column, row]) => {
-      const colour = cellMedian(cut(column, row));
-      const isAlike = colourDistance(colour, cellMedian(cut(column + dx, row + dy))) < SAME_PAPER;
-      run = isAlike && colourDistance(colour, paper as Rgb) > SAME_PAPER ? run + 1 : 0;
-      return run >= SIDE_BY_SIDE;
-    });
-  }
   for (const side of SIDES) {
     const { axis, end } = side;
     const [first, last] = box[axis];
     for (let line = box[axis][end]; line >= first && line <= last; line += inward(side)) {
-      const foreign = await isForeign(side, line);
-      if (foreign === false) break;
-      if (foreign) kept[axis][end] = line + inward(side);
+      const places = range(...kept[other(axis)]).map(
+        (along): Place => (axis === 'X' ? [line, along] : [along, line]),
+      );
+      const holds = await judgeLine(model, { cut, isPlain, paper }, places, side);
+      if (holds === 'beads') break;
+      if (holds === 'nothing of the chart') kept[axis][end] = line + inward(side);
     }
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
 }
 
+/** What an outer line of cells holds. */
+async function judgeLine(
+  model: ModelSession,
+  page: Page,
+  places: readonly Place[],
+  side: Side,
+): Promise<'beads' | 'nothing of the chart' | 'too little to tell'> {
+  const { cut, isPlain, paper } = page;
+  const marked = places.filter(
+    (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
+  );
+  if (!marked.length) return 'nothing of the chart';
+  if ((await codeShare(model, marked.map(cut))) >= BEADS || goesOnInside(page, places, side)) return 'beads';
+  const isBesideBarePaper = places.length - marked.length >= BARE * places.length;
+  return marked.length >= FEWEST && isBesideBarePaper ? 'nothing of the chart' : 'too little to tell';
+}
+
+/** A figure's colours go on from line to line over many cells, also where its codes are hard to read. */
+function goesOnInside({ cut, paper }: Page, places: readonly Place[], side: Side): boolean {
+  const [dx, dy] = side.axis === 'X' ? [inward(side), 0] : [0, inward(side)];
+  let run = 0;
+  return places.some(([column, row]) => {
+    const colour = cellMedian(cut([column, row]));
+    const isAlike = colourDistance(colour, cellMedian(cut([column + dx, row + dy]))) < SAME_PAPER;
+    run = isAlike && colourDistance(colour, paper) > SAME_PAPER ? run + 1 : 0;
+    return run >= SIDE_BY_SIDE;
+  });
+}
+
 /** The colour of the page right around a box; null where there is too little of it. */
 function paperAround(
-  image: PixelImage,
-  lattice: Lattice,
+  { X: columns, Y: rows }: Lattice,
   { X, Y }: Box,
-  cut: (column: number, row: number) => Uint8Array,
+  { cut, isPlain }: Omit<Page, 'paper'>,
 ): Rgb | null {
   const colours: Rgb[] = [];
-  for (let row = Math.max(0, Y[0] - 1); row <= Math.min(lattice.Y.count - 1, Y[1] + 1); row++) {
+  for (const row of range(Math.max(0, Y[0] - 1), Math.min(rows.count - 1, Y[1] + 1))) {
     const isBeside = row < Y[0] || row > Y[1];
     for (const column of isBeside ? range(X[0], X[1]) : [X[0] - 1, X[1] + 1]) {
-      if (column < 0 || column >= lattice.X.count || !isPlainCell(image, lattice, column, row)) continue;
-      colours.push(cellMedian(cut(column, row)));
+      if (column < 0 || column >= columns.count || !isPlain([column, row])) continue;
+      colours.push(cellMedian(cut([column, row])));
     }
   }
   return colours.length < FEWEST ? null : middleColour(colours);

@@ -81,7 +81,7 @@ function fitComb(profile: Float64Array): Comb | null {
 }
 
 /** The shortest distance after which a profile repeats: a multiple of it may fit even better. */
-export function firstPeriod(profile: Float64Array): number | null {
+function firstPeriod(profile: Float64Array): number | null {
   const alike = autocorrelation(profile);
   if (!alike) return null;
   for (let lag = MIN_PERIOD; lag <= Math.floor(profile.length / 3); lag++) {
