@@ -1,7 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
 import { scanLegendStrip } from '../../legend/strip/read-strip.ts';
+import { assembleResult } from '../assemble.ts';
 import { replaceLegend } from '../changes.ts';
-import { assembleResult } from '../result.ts';
 import type { RecognitionRun } from '../state.ts';
 
 /** Ends the run for a screenshot that shows a list of colours and nothing else: there is no grid to look for. */

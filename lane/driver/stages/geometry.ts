@@ -15,7 +15,7 @@ import { locate } from '../../lattice/locate.ts';
 import { losesCodes } from '../../lattice/printed-codes.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
 import { cutSwallowedStrip } from '../../legend/chips/swallowed.ts';
-import { refuse } from '../result.ts';
+import { refuse } from '../assemble.ts';
 import type { RecognitionRun } from '../state.ts';
 import { flattened, turned } from './straighten.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import { toTaken } from '../image/straighten.ts';
-import { assembleResult } from './result.ts';
+import { assembleResult } from './assemble.ts';
 import { createRun, type RunPicture } from './state.ts';
 
 test('the lattice of a slanted photograph is answered where it lies on the picture as taken', () => {

@@ -1,0 +1,58 @@
+import type { EngineContext } from '../core/context.ts';
+import { cornersMoved, latticeMoved } from '../image/straighten.ts';
+import { type Answered, CORRECTIONS, type Corrections, type ReadChart, type Reason } from './result.ts';
+import type { RecognitionRun } from './state.ts';
+
+function answered({ host }: EngineContext, { picture, t0 }: RecognitionRun): Answered {
+  const { w, h } = picture.taken ?? picture;
+  return { imageW: w, imageH: h, ms: Math.round(host.now() - t0) };
+}
+
+/** Ends the run without a chart. */
+export function refuse(ctx: EngineContext, run: RecognitionRun, why: Reason): void {
+  run.answer = { ok: false, ...why, ...answered(ctx, run) };
+}
+
+export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadChart {
+  const { picture, grid, legend, route, reports } = run;
+  const { taken } = picture;
+  const loc = taken ? latticeMoved(grid.loc, taken.at) : grid.loc;
+  return {
+    ok: true,
+    cols: loc.cols,
+    rows: grid.rows,
+    originX: loc.originX,
+    originY: loc.originY,
+    pitchX: loc.pitchX,
+    pitchY: loc.pitchY,
+    ...(taken && { corners: cornersMoved({ ...grid.loc, rows: grid.rows }, taken.at) }),
+    grid: grid.codes,
+    filled: grid.filled,
+    ...(grid.wm && { wmBlank: { base: grid.wm.base, blanks: grid.wmBlanks } }),
+    legendTrimmed: grid.trimmed,
+    edgeCleared: grid.edgeCleared,
+    legend: legend.declared,
+    ...(legend.blockOf && { blockOf: legend.blockOf }),
+    legendDbg: legend.source,
+    ...(legend.unverified.size > 0 && { legendUnverified: [...legend.unverified] }),
+    ...(legend.printed.size > 0 && { legendQtyOcr: [...legend.printed] }),
+    route,
+    lowConfidence: isDoubtful(run),
+    ...(reports.consensus && { consensus: reports.consensus }),
+    ...correctionsOf(reports),
+    scale: picture.scale,
+    ...answered(ctx, run),
+  };
+}
+
+const correctionsOf = (reports: RecognitionRun['reports']): Corrections =>
+  Object.fromEntries(
+    Object.entries(CORRECTIONS).flatMap(([name, stage]) => (reports[stage] ? [[name, reports[stage]]] : [])),
+  );
+
+/** Whether grid and key contradict each other, or one of them is a guess. */
+const isDoubtful = ({ legend, reports, route, undeclared }: RecognitionRun): boolean =>
+  legend.declared === null ||
+  (route === null && undeclared > 0.15) ||
+  reports.consensus !== undefined ||
+  route === 'legend-sum-guard';
