@@ -9,23 +9,12 @@ import { countCells, insists, sum } from '../correct/declared.ts';
 import type { ReadCells } from '../correct/redecode.ts';
 import { isMeasured } from './anchors.ts';
 import { replace } from './grid-colour.ts';
-import { feedStarving } from './starving-keys.ts';
+import { feedStarving, type Purified } from './starving-keys.ts';
 
 const FEWEST_MEASURED = 6;
 const REACH = 35;
 /** More cells than this share of the beads can't all be misread alike. */
 const MOST_MOVED = 0.5;
-
-/** The key as it may become; it counts only when all of it makes sense. */
-export interface Purified {
-  /** Quantities by code in normal form, in the key's order. */
-  keys: Map<string, number | null>;
-  anchors: Map<string, Rgb>;
-  /** Codes of the chart's own key that had got lost, and come back where beads have their colour. */
-  restored: Set<string>;
-  /** Codes that took over a group of cells under another, misread code. */
-  claimed: Set<string>;
-}
 
 /** A code that came into the key by cells which were misread alike: they have the colour of another one. */
 interface Alias {

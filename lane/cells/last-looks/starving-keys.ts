@@ -6,7 +6,6 @@ import type { LegendState } from '../../legend/legend.ts';
 import { countCells } from '../correct/declared.ts';
 import type { ReadCells } from '../correct/redecode.ts';
 import { isMeasured, isWhite } from './anchors.ts';
-import type { Purified } from './key-purity.ts';
 
 /** A code takes at most this share of its declared quantity from others. */
 const MOST_FED = 0.6;
@@ -16,6 +15,17 @@ const DARK = 400;
 const SAME_HUE = 30;
 /** A code that comes back has at least so many cells, or it was none. */
 const FEWEST_RESTORED = 10;
+
+/** The key as it may become; it counts only when all of it makes sense. */
+export interface Purified {
+  /** Quantities by code in normal form, in the key's order. */
+  keys: Map<string, number | null>;
+  anchors: Map<string, Rgb>;
+  /** Codes of the chart's own key that had got lost, and come back where beads have their colour. */
+  restored: Set<string>;
+  /** Codes that took over a group of cells under another, misread code. */
+  claimed: Set<string>;
+}
 
 /** Gives codes with far fewer cells than their key declares those that have their colour. */
 export function feedStarving(
