@@ -1,7 +1,7 @@
 import { type Setting, settingsOf } from '../switches.ts';
 import type { EngineHost } from './host.ts';
-import type { ModelCache } from './model-sessions.ts';
 import { createRunState, type RunState } from './run-state.ts';
+import type { ModelCache } from './sessions.ts';
 
 /** Handed to every function that reads a switch, keeps state or asks something of the host. */
 export interface EngineContext {

@@ -4,13 +4,6 @@ import type { ModelSession, ModelSessions } from './sessions.ts';
 
 export type TextModels = Pick<ModelSessions, 'ppDet' | 'ppRec' | 'ppDict' | 'ppRecPath'>;
 
-export interface ModelCache {
-  /** What was loaded, or is being loaded, by what it is for. */
-  loads: Map<string, Promise<unknown>>;
-  /** How loading the text models went: "off", "ok", "missing:…" or "loadfail:…". */
-  ppStat: string;
-}
-
 const NO_TEXT_MODELS: TextModels = { ppDet: null, ppRec: null, ppDict: null, ppRecPath: null };
 /** Smaller files are left-overs of a failed download. */
 const TEXT_FILE_MIN = 100;

@@ -1,4 +1,10 @@
-import type { DeclaredSize } from '../text/title-size.ts';
+/** What a chart's title declares; it may not say how many colours and beads the chart has. */
+export interface DeclaredSize {
+  cols: number;
+  rows: number;
+  colors: number | null;
+  total: number | null;
+}
 
 /** What one stage of a run leaves for a later one. Every run gets a fresh record, so two runs never mix. */
 export interface RunState {

@@ -53,3 +53,10 @@ export interface ModelSessions {
   ppRecNo: ModelSession | 'fail' | null;
   linesGeo: ModelSession | null;
 }
+
+export interface ModelCache {
+  /** What was loaded, or is being loaded, by what it is for. */
+  loads: Map<string, Promise<unknown>>;
+  /** How loading the text models went: "off", "ok", "missing:…" or "loadfail:…". */
+  ppStat: string;
+}

@@ -1,5 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import { getSessionsLite } from '../core/model-sessions.ts';
+import type { DeclaredSize } from '../core/run-state.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import { luma709 } from '../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
@@ -43,14 +44,6 @@ export function sizedAs(
   const X = clearestSpan(image, loc, 'X', cols);
   const Y = clearestSpan(image, loc, 'Y', rows);
   return X && Y && geometryOf({ X, Y });
-}
-
-/** What a chart's title declares; it may not say how many colours and beads the chart has. */
-export interface DeclaredSize {
-  cols: number;
-  rows: number;
-  colors: number | null;
-  total: number | null;
 }
 
 /** Reads the line above the grid that names its columns and rows. */
