@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { heldOutFaces } from '../../training/charts/fonts.ts';
 import { chooseLook } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
@@ -15,10 +16,11 @@ import { codeKey } from '../colour/codes.ts';
 import { createContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import type { Reading } from '../driver/reading.ts';
+import type { Reading, Stage } from '../driver/reading.ts';
 import { recognizeOpenly } from '../driver/run.ts';
 import { cellRead } from '../driver/stages/cell-read.ts';
 import { geometry } from '../driver/stages/geometry.ts';
+import type { RunGrid } from '../driver/state.ts';
 import type { PixelImage } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
 import { locate } from './locate.ts';
@@ -39,7 +41,10 @@ const STAGES: Record<string, Switches> = {
   'columns follow print': { COLCALIB: '0' },
   'chips cut off': { SWALLOW_STRIP: '0' },
   'rulers cut off': { TOP_RULER_TRIM: '0' },
+  'noise at edges emptied': { EDGE_PURGE: '0' },
 };
+/** Those of them that change how a found lattice is read. */
+const READING = ['TOP_RULER_TRIM', 'EDGE_PURGE'];
 
 interface Found {
   /** As many columns and rows as the chart has. */
@@ -76,12 +81,27 @@ function compare({ answer }: Reading, { truth: { lattice, codes } }: Chart): Fou
 /** Finds the cells of drawn charts and reads them once; `env` may be changed between two of them. */
 function createFinder(switches: Switches) {
   const { drawn, host } = drawnHost(switches);
-  const { openModel, forget } = rememberingModels(host);
+  const { openModel, forget: forgetAnswers } = rememberingModels(host);
   const ctx = createContext({ ...host, openModel, log: () => {} });
+  // Most stages leave a chart's lattice as it is: its cells are read once.
+  const grids = new Map<string, RunGrid>();
+  const readOnce: Stage = async (ctx, run) => {
+    const { rgb, w } = run.picture;
+    const start = JSON.stringify([run.grid, w, READING.map((name) => host.env[name])]);
+    const key = createHash('sha1').update(rgb).update(start).digest('base64');
+    const known = grids.get(key);
+    if (known) run.grid = known;
+    else await cellRead(ctx, run);
+    grids.set(key, run.grid);
+  };
   const find = async (chart: Chart): Promise<Found> => {
     drawn.picture = chart.picture;
-    const stages = { geometry, 'cell-read': cellRead };
+    const stages = { geometry, 'cell-read': readOnce };
     return compare(await recognizeOpenly(ctx, new Uint8Array(), null, stages), chart);
+  };
+  const forget = () => {
+    forgetAnswers();
+    grids.clear();
   };
   return { env: host.env, find, forget };
 }
@@ -102,32 +122,42 @@ async function measureKind(kind: TestKind, charts: Iterable<Chart>, switches: Sw
   );
 }
 
+/** What a stage changes: the charts whose size it makes right or wrong, by their number, and the beads read. */
+interface Change {
+  won: number[];
+  cost: number[];
+  beadsWon: number;
+  beadsCost: number;
+}
+
 /** Prints which sizes and beads each stage wins, and which would be right without it. */
 async function measureStages(kind: TestKind, charts: Iterable<Chart>, switches: Switches): Promise<void> {
   const { env, find, forget } = createFinder(switches);
-  const changes = Object.fromEntries(
-    Object.keys(STAGES).map((name) => [name, { won: 0, cost: 0, beadsWon: 0, beadsCost: 0 }]),
-  );
+  const changes = Object.keys(STAGES).map((): Change => ({ won: [], cost: [], beadsWon: 0, beadsCost: 0 }));
+  let number = 0;
   for (const chart of charts) {
     const whole = await find(chart);
-    for (const [name, off] of Object.entries(STAGES)) {
+    for (const [i, off] of Object.values(STAGES).entries()) {
       const before = { ...env };
       Object.assign(env, off);
       const without = await find(chart);
       for (const key in off) env[key] = before[key];
-      const change = changes[name];
-      change.won += Math.max(0, whole.exact - without.exact);
-      change.cost += Math.max(0, without.exact - whole.exact);
+      const change = changes[i];
+      if (whole.exact > without.exact) change.won.push(number);
+      if (whole.exact < without.exact) change.cost.push(number);
       change.beadsWon += Math.max(0, whole.beads - without.beads);
       change.beadsCost += Math.max(0, without.beads - whole.beads);
     }
+    number++;
     forget();
   }
-  console.log(`  ${kind}`);
-  for (const [name, { won, cost, beadsWon, beadsCost }] of Object.entries(changes)) {
-    if (!(won + cost + beadsWon + beadsCost)) continue;
+  console.log(`  ${kind}, ${number} charts`);
+  const listed = (charts: number[]) => (charts.length ? `${charts.length} (${charts.join(' ')})` : '0');
+  for (const [i, name] of Object.keys(STAGES).entries()) {
+    const { won, cost, beadsWon, beadsCost } = changes[i];
+    if (!(won.length + cost.length + beadsWon + beadsCost)) continue;
     console.log(
-      `    ${name.padEnd(26)} sizes won ${won}, cost ${cost}; beads won ${beadsWon}, cost ${beadsCost}`,
+      `    ${name.padEnd(26)} sizes won ${listed(won)}, cost ${listed(cost)}; beads won ${beadsWon}, cost ${beadsCost}`,
     );
   }
 }
