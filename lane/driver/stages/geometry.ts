@@ -12,9 +12,8 @@ import { GR } from '../../lattice/features.ts';
 import type { LocateOptions } from '../../lattice/final-checks.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
-import { losesCodes } from '../../lattice/printed-codes.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
-import { cutSwallowedStrip } from '../../legend/chips/swallowed.ts';
+import { endAboveChips } from '../../legend/chips/swallowed.ts';
 import { refuse } from '../assemble.ts';
 import type { RecognitionRun } from '../state.ts';
 import { flattened, turned } from './straighten.ts';
@@ -45,14 +44,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     Object.assign(run.grid, await calibrate(ctx, sessions, run.picture, loc, keepsOrigin));
   }
   if (ctx.setting('SWALLOW_STRIP') && ctx.setting('CHIP_ROUTE') !== 'off') {
-    const { loc } = run.grid;
-    const { chips, rows } = cutSwallowedStrip(ctx, run.picture, loc);
-    const cut = { ...loc, rows };
-    // The parts of a figure that reach a chart's last rows look much like chips.
-    if (rows === loc.rows || !(await losesCodes(sessions.cell, run.picture, loc, cut))) {
-      run.grid.chips = chips;
-      run.grid.loc = cut;
-    }
+    Object.assign(run.grid, await endAboveChips(ctx, sessions.cell, run.picture, run.grid.loc));
   }
 
   const maxCells = ctx.setting('SIZE_CAP_CELLS');

@@ -1,13 +1,31 @@
 import { type EngineContext, trace } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { losesCodes } from '../../lattice/printed-codes.ts';
 import { type ChipStrip, chipStripFind } from './find-strip.ts';
 import { chipBodiesPaletteMatch } from './named.ts';
 
 const MOST_ROWS = 5;
 const FEWEST_LEFT = 10;
 
-/** The chips under a lattice, and how many of its rows lie above them: it may have run on over the chips. */
-export function cutSwallowedStrip(
+/**
+ * The chips under a lattice, and the lattice without the rows that it has over them. Rows whose codes can be read stay:
+ * the parts of a figure that reach a chart's last rows look much like chips.
+ */
+export async function endAboveChips(
+  ctx: EngineContext,
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<{ loc: GridGeometry; chips: ChipStrip | null }> {
+  const { chips, rows } = findSwallowed(ctx, image, loc);
+  if (rows === loc.rows) return { loc, chips };
+  const shorter = { ...loc, rows };
+  return (await losesCodes(model, image, loc, shorter)) ? { loc, chips: null } : { loc: shorter, chips };
+}
+
+/** The chips under a lattice, and how many of its rows lie above them. */
+function findSwallowed(
   ctx: EngineContext,
   image: PixelImage,
   loc: GridGeometry,
