@@ -11,7 +11,7 @@ import { type NativeReader, ppVocab } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
 import type { Look } from './cells/marks.ts';
 import type { SwatchMatch } from './cells/swatch-match.ts';
-import type { LegendAudit, LegendProfile, LegendReads } from './legend/types.ts';
+import type { LegendAudit, LegendProfile, LegendReads, LegendRows } from './legend/types.ts';
 import type { LineLattice } from './lines/detect.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import type { LaneAnswer } from './result.ts';
@@ -31,13 +31,6 @@ export interface Attempt {
 /** A lattice from printed numbers; from bands of print alone it has no more than its geometry. */
 export type RulerLattice = GridGeometry &
   Partial<Pick<TextRulers, 'sides' | 'coverageX' | 'coverageY' | 'savedWeak' | 'savedOpposing'>>;
-
-/** Rows of the picture that hold the legend, the last ones included. */
-export interface LegendRows {
-  rows: readonly { by0: number; by1: number }[];
-  /** How high its texts are in the middle; missing where no chips were found. */
-  medTextH?: number;
-}
 
 /** The chart's key in the form that all later stages use. Codes are in normal form, in the legend's order. */
 export interface Key {

@@ -3,7 +3,7 @@ import type { PixelBox } from '../../glyph/ink.ts';
 import { makeLegendPpReader } from '../../text/crop-readers.ts';
 import { ppRecVariants, type ReadJob } from '../../text/read.ts';
 import { keyCode } from '../codes.ts';
-import type { AuditRun } from './audit.ts';
+import type { AuditRun } from './audit-run.ts';
 import { hasSmallText, type WindowTexts } from './audit-texts.ts';
 import { type AuditWindow, inPicture } from './audit-window.ts';
 import { chipGridRead, confirmedChipWithMissingDigit } from './chip-grid.ts';

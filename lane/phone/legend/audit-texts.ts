@@ -13,7 +13,7 @@ import {
 import { ppRecVariants } from '../../text/read.ts';
 import { ppOcrStrip, type StripTiming } from '../../text/strip.ts';
 import type { NativeVision } from '../../text/title.ts';
-import type { AuditRun } from './audit.ts';
+import type { AuditRun } from './audit-run.ts';
 import { type AuditWindow, inPicture } from './audit-window.ts';
 
 const SURE = 0.5;

@@ -1,7 +1,7 @@
 import type { PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import type { LegendRows } from '../state.ts';
+import type { LegendRows } from './types.ts';
 
 /** The part of a picture in which the legend is read. */
 export interface AuditWindow {

@@ -5,7 +5,8 @@ import type { ModelSession } from '../../core/sessions.ts';
 import { testContext } from '../../core/testing.ts';
 import { paint, WHITE } from '../../lattice/testing.ts';
 import type { NativeVision } from '../../text/title.ts';
-import { type AuditOptions, legendQtyPpAudit } from './audit.ts';
+import { legendQtyPpAudit } from './audit.ts';
+import type { AuditOptions } from './audit-run.ts';
 
 const unused: ModelSession = { run: () => Promise.reject(new Error('not asked')) };
 const MODELS = { ppDet: unused, ppRec: unused, ppDict: [] };

@@ -1,63 +1,17 @@
 import type { EngineContext } from '../../core/context.ts';
-import type { ModelSession, ModelSessions, OcrRead } from '../../core/sessions.ts';
+import type { ModelSessions } from '../../core/sessions.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { type PairingOptions, type Pairs, ppPairTokens } from '../../text/pair.ts';
-import { type NativeReader, ppVocab } from '../../text/read.ts';
+import { type Pairs, ppPairTokens } from '../../text/pair.ts';
+import { ppVocab } from '../../text/read.ts';
 import { beadCode, keyCode } from '../codes.ts';
-import type { PhoneReaders } from '../options.ts';
-import type { BoxReader, LegendRows } from '../state.ts';
 import { coversTexts, readChips } from './audit-chips.ts';
+import type { AuditOptions, AuditReaders, AuditRun } from './audit-run.ts';
 import { readTexts, type WindowTexts } from './audit-texts.ts';
-import {
-  type AuditWindow,
-  cutWindow,
-  frameOf,
-  inPicture,
-  lastRowOf,
-  type WindowFrame,
-} from './audit-window.ts';
+import { type AuditWindow, cutWindow, frameOf, inPicture, lastRowOf } from './audit-window.ts';
 import { onSwatches, type SeenCode } from './swatch-guard.ts';
 import { swatchAbove, swatchAround, swatchLeft, swatchUnder } from './swatches.ts';
-import type {
-  AuditAttempt,
-  AuditField,
-  AuditPair,
-  LegendAudit,
-  LegendProfile,
-  LegendReads,
-} from './types.ts';
-
-export interface AuditOptions extends PairingOptions {
-  /** Counts what is read; texts are then read in batches where the model can. */
-  recStats?: LegendReads | null;
-  profile?: LegendProfile | null;
-  /** Reads the chips of a legend in the working picture, instead of the engine's own crops. */
-  readChipCrops?: NativeReader;
-  /** Note what the phone's text recognition read twice alike, so that nobody reads it a third time. */
-  reuseAuditFields?: boolean;
-}
-
-export interface AuditReaders extends Pick<PhoneReaders, 'nativeDet' | 'nativeVision'> {
-  nativeReadBoxes?: BoxReader;
-}
-
-/** What the windows of one legend share. */
-export interface AuditRun {
-  ctx: EngineContext;
-  sessions: { ppDet: ModelSession; ppRec: ModelSession };
-  vocab: readonly string[];
-  image: PixelImage;
-  loc: GridGeometry;
-  strip: LegendRows;
-  frame: WindowFrame;
-  options: AuditOptions | null;
-  readers: AuditReaders;
-  /** Windows differ only in their lower edge, so a chip is the same in all of them. */
-  chipReads: Map<string, OcrRead>;
-  fields: AuditField[];
-  log: object[];
-}
+import type { AuditAttempt, AuditPair, LegendAudit, LegendRows } from './types.ts';
 
 type Reading = Pick<LegendAudit, 'pairs' | 'codeToks'> & { y1: number };
 

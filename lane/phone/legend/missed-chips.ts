@@ -5,10 +5,10 @@ import { cutOut } from '../../image/cut.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Run, runLength, runsOf } from '../../math/runs.ts';
 import { ppRecJobsFor, type ReadJob } from '../../text/read.ts';
-import type { LegendRows } from '../state.ts';
 import { bodyColour, grown } from './chip-plan.ts';
 import { columnShares, rowShares } from './chip-slots.ts';
 import { chipCode, chipCodeAndQuantity, mostOften } from './chip-text.ts';
+import type { LegendRows } from './types.ts';
 
 const middleOf = ({ x0, x1 }: PixelBox): number => (x0 + x1) / 2;
 

@@ -4,8 +4,8 @@ import type { PixelBox } from '../../glyph/ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import type { LegendText } from './legend-texts.ts';
-import type { LegendRun } from './self-read.ts';
 import type { Entries } from './self-read-pairs.ts';
+import type { LegendRun } from './self-read-run.ts';
 
 interface GapEntry {
   code: string;

@@ -1,7 +1,7 @@
 import type { PixelBox } from '../../glyph/ink.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { isBoth, isCode, isQuantity, type LegendText, rowsOf, usualHeight, wordsIn } from './legend-texts.ts';
-import type { LegendRun } from './self-read.ts';
+import type { LegendRun } from './self-read-run.ts';
 
 /** What was found of a code; its quantity is null where it couldn't be read. */
 export interface Entry {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { matchLegendAuditFields } from './audit-fields.ts';
 import { type LegendText, wordsIn } from './legend-texts.ts';
-import type { LegendRun } from './self-read.ts';
 import { emptyPlaces, parseEntry } from './self-read-gaps.ts';
 import { pairRows } from './self-read-pairs.ts';
+import type { LegendRun } from './self-read-run.ts';
 
 /** Texts as they stand printed, 20 pixels high. */
 const texts = (...printed: [x: number, y: number, text: string][]): LegendText[] =>

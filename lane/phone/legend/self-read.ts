@@ -1,49 +1,17 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize } from '../../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { makeLegendPpReader, type ReadStats } from '../../text/crop-readers.ts';
-import { boundedTextBoxes, type NativeDetector, SHORT_SIDE, type TextBox } from '../../text/detect.ts';
-import {
-  type NativeReader,
-  ppRecBatch,
-  ppRecVariants,
-  type Scale,
-  type TextSessions,
-} from '../../text/read.ts';
+import { makeLegendPpReader } from '../../text/crop-readers.ts';
+import { boundedTextBoxes, SHORT_SIDE, type TextBox } from '../../text/detect.ts';
+import { ppRecBatch, ppRecVariants, type TextSessions } from '../../text/read.ts';
 import type { Notes } from '../state.ts';
 import { type KnownText, matchLegendAuditFields } from './audit-fields.ts';
 import { type LegendText, wordsIn } from './legend-texts.ts';
 import { readGaps } from './self-read-gaps.ts';
 import { type Entries, pairRows } from './self-read-pairs.ts';
+import type { LegendRun, SelfReadOptions } from './self-read-run.ts';
 import type { AuditField, LegendAudit } from './types.ts';
-
-export interface SelfReadOptions {
-  nativeDet?: NativeDetector;
-  /** Reads narrow crops fast, and one that takes long texts whole. */
-  nativeRead?: NativeReader;
-  fullWidthRead?: NativeReader;
-  /** How many colours the title names. */
-  titleColors?: number | null;
-  recStats?: ReadStats | null;
-  /** Codes whose quantities another reader confirmed: only others need a second look. */
-  lockedKeys?: ReadonlySet<string>;
-  auditFields?: readonly AuditField[];
-  /** The legend has no chips. */
-  isText?: boolean;
-  timing?: Record<string, number>;
-}
-
-/** What the steps of one reading share; all boxes are pixels of the working picture. */
-export interface LegendRun extends SelfReadOptions {
-  ctx: EngineContext;
-  image: PixelImage;
-  /** The first row below the grid and its ruler. */
-  top: number;
-  /** Reads boxes once, and at several scales. */
-  readBoxes(boxes: readonly PixelBox[]): Promise<OcrRead[]>;
-  readVariants(boxes: readonly PixelBox[], scales: readonly Scale[]): Promise<OcrRead[]>;
-}
 
 export interface SelfRead extends Pick<Notes, 'selfRead' | 'gapVerified'> {
   /** Null when it has fewer than two codes. */

@@ -2,7 +2,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
 import { beadCode } from '../codes.ts';
-import type { AuditRun } from './audit.ts';
+import type { AuditRun } from './audit-run.ts';
 import type { AuditWindow } from './audit-window.ts';
 import { swatchAbove, swatchAround, swatchLeft } from './swatches.ts';
 import type { AuditPair } from './types.ts';

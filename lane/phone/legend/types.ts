@@ -3,6 +3,13 @@ import type { PixelBox } from '../../glyph/ink.ts';
 import type { ReadStats } from '../../text/crop-readers.ts';
 import type { StripTiming } from '../../text/strip.ts';
 
+/** Rows of the picture that hold the legend, the last ones included. */
+export interface LegendRows {
+  rows: readonly { by0: number; by1: number }[];
+  /** How high its texts are in the middle; missing where no chips were found. */
+  medTextH?: number;
+}
+
 /** A code of the legend: its quantity, and the colours around its print. */
 export interface AuditPair {
   /** Null where none was read twice alike. */

@@ -3,12 +3,13 @@ import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { latticeLegendBand } from '../../legend/legend-band.ts';
 import { compactPpReader } from '../../text/crop-readers.ts';
 import { keyCode } from '../codes.ts';
-import { type AuditOptions, type AuditReaders, legendQtyPpAudit } from '../legend/audit.ts';
+import { legendQtyPpAudit } from '../legend/audit.ts';
+import type { AuditOptions, AuditReaders } from '../legend/audit-run.ts';
 import { readByLines } from '../legend/by-lines.ts';
 import { legendSelfRead } from '../legend/self-read.ts';
-import type { LegendAudit } from '../legend/types.ts';
+import type { LegendAudit, LegendRows } from '../legend/types.ts';
 import { decline, logLine, mark } from '../progress.ts';
-import type { LegendRows, PhoneRun } from '../state.ts';
+import type { PhoneRun } from '../state.ts';
 
 /** From so many codes on the first reader's legend is kept, and only completed. */
 const TRUSTED = 6;
