@@ -2,14 +2,17 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { CELL_PIXELS } from '../../cells/patch.ts';
 import { LETTERS } from '../../colour/codes.ts';
-import type { FloatTensor, ModelSession } from '../../core/sessions.ts';
+import type { RecognitionProgress } from '../../core/host.ts';
+import type { FloatTensor, ModelSession, ModelSessions } from '../../core/sessions.ts';
 import { testContext } from '../../core/testing.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
-import type { ReadChart } from '../result.ts';
+import type { ReadChart, RecognitionResult } from '../result.ts';
 import { recognize } from '../run.ts';
+import { createRun } from '../state.ts';
+import { readAgain } from './read-again.ts';
 
 const FILE = readFileSync(new URL('../heart.png', import.meta.url));
 /** Pixels along a cell of the heart, and of the chart made from it. */
@@ -53,9 +56,14 @@ const colourReader: ModelSession = {
   },
 };
 
-const read = async (lattice: GridGeometry | null, switches = {}) => {
+const read = async (
+  lattice: GridGeometry | null,
+  switches = {},
+  progress = (_: RecognitionProgress) => {},
+) => {
   const host = {
     ...nodeHost,
+    progress,
     decoders: { png: () => BLOCKS, jpeg: () => BLOCKS, libvips: async () => null },
     openModel: async (path: string, options?: object) =>
       lattice && path.endsWith('cellcnn_v32smf_full.onnx') ? colourReader : nodeHost.openModel(path, options),
@@ -69,6 +77,51 @@ test('a chart whose lattice cuts each bead into four is read again with whole be
   expect(await read(halved)).toMatchObject({ ...CHART, pitch2xFixed: true });
 });
 
-test('a pattern of blocks of four equal beads stays as it is', async () => {
-  expect(await read(null)).toMatchObject(CHART);
+test('a pattern of blocks of four equal beads stays as it is, and is read once', async () => {
+  const stages: string[] = [];
+  expect(await read(null, {}, ({ stage }) => stages.push(stage))).toMatchObject(CHART);
+  expect(stages.filter((stage) => stage === 'lane:locate')).toHaveLength(1);
 });
+
+const OK = { ok: true } as RecognitionResult;
+const REFUSED = { ok: false } as RecognitionResult;
+
+test.each([
+  ['the codes were still hard to read', {}, OK, OK],
+  ['there it isn’t found', {}, REFUSED, null],
+  ['the codes were read well', { routeRate: 0.4 }, OK, null],
+])(
+  'a lattice that was moved and seems halved is looked for where it was, if %s',
+  async (_, read, found, answer) => {
+    const cols = 42;
+    const codes = Array.from(
+      { length: cols * cols },
+      (_, i) => `A${1 + ((((i % cols) >> 1) + (Math.floor(i / cols) >> 1)) % 3)}`,
+    );
+    const loc = {
+      originX: 0,
+      originY: 0,
+      pitchX: 1,
+      pitchY: 1,
+      cols,
+      rows: cols,
+      oycalibAdopt: { dy: 1, base: 1, m: 2 },
+    };
+    const picture = {
+      rgb: new Uint8Array(3 * cols * cols),
+      w: cols,
+      h: cols,
+      scale: 1,
+      file: FILE,
+      taken: null,
+    };
+    const sessions = { cell: colourReader } as ModelSessions;
+    const run = createRun({ t0: 0, sessions, marks: {}, picture, given: null, keepsOrigins: true });
+    Object.assign(run.grid, { loc, codes, rows: cols, routed2: true, routeRate: 0.5, ...read });
+    await readAgain(testContext(), run, async (_, { pitch2x }) => ({
+      answer: pitch2x ? REFUSED : found,
+      run,
+    }));
+    expect(run.answer).toBe(answer);
+  },
+);

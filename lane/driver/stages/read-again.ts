@@ -1,5 +1,7 @@
+import { readingClearness } from '../../calibration/reading-direction.ts';
 import { doubledLattice } from '../../cells/last-looks/half-pitch.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../image/types.ts';
 import type { Reading, Rerun } from '../reading.ts';
 import type { RecognitionRun } from '../state.ts';
 
@@ -14,7 +16,9 @@ export async function readAgain(ctx: EngineContext, run: RecognitionRun, rerun: 
   const { setting } = ctx;
   const doubled = marks.pitch2x ? null : doubledLattice(ctx, grid.codes, grid.loc, grid.rows);
   if (!doubled) return;
-  const larger = await tried(() => rerun(doubled, { ...marks, pitch2x: true }));
+  const larger = (await hidesCodes(run, doubled))
+    ? null
+    : await tried(() => rerun(doubled, { ...marks, pitch2x: true }));
   if (larger?.answer.ok && isAsGood(run, larger.run)) {
     run.answer = { ...larger.answer, pitch2xFixed: true };
     return;
@@ -26,6 +30,15 @@ export async function readAgain(ctx: EngineContext, run: RecognitionRun, rerun: 
 }
 
 const tried = (reading: () => Promise<Reading>): Promise<Reading | null> => reading().catch(() => null);
+
+/** Patterns of small blocks look halved, too, but their codes can only be read in cells as they are. */
+async function hidesCodes(
+  { sessions, picture, grid }: RecognitionRun,
+  doubled: GridGeometry,
+): Promise<boolean> {
+  const clearness = (loc: GridGeometry) => readingClearness(sessions.cell, picture, loc);
+  return (await clearness({ ...grid.loc, rows: grid.rows })) > (await clearness(doubled));
+}
 
 const beadsOf = ({ grid }: RecognitionRun): number => grid.codes.filter(Boolean).length;
 const keysOf = ({ legend }: RecognitionRun): number => Object.keys(legend.declared ?? {}).length;
