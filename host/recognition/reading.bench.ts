@@ -41,6 +41,8 @@ interface Reading {
   exact: boolean;
   beads: number;
   right: number;
+  /** Beads read where the chart has none. */
+  invented: number;
   seconds: number;
   /** The app would show the grid without a word of warning. */
   calledGood: boolean;
@@ -80,7 +82,8 @@ function compare(found: Found, { truth }: Chart) {
   const beads = codes.filter(Boolean).length;
   const exact = found.ok && found.cols === lattice.cols && found.rows === lattice.rows;
   const isRight = (code: string | null, i: number) => exact && code && normCode(found.grid[i] ?? '') === code;
-  return { exact, beads, right: codes.filter(isRight).length };
+  const isInvented = (code: string | null, i: number) => exact && !code && found.grid[i];
+  return { exact, beads, right: codes.filter(isRight).length, invented: codes.filter(isInvented).length };
 }
 
 /** Prints for each kind of chart what every correction of the read grid won and what it cost, in beads. */
@@ -111,10 +114,10 @@ async function benchStages(switches: Switches, part = '', charts = '20', seed = 
 const kindsNamed = (part: string) => Object.entries(KINDS).filter(([name]) => name.includes(part));
 
 /**
- * Prints per kind of chart how many sizes and beads are right; a wrong size counts as all beads wrong. After the
- * bench's name may stand a part of the kinds' names, how many charts of each, and a seed for others than last time.
- * With "stages" before them, what each stage that corrects the grid did; with "phone", how phones read by themselves.
- * The engine's switches can be set among them, as in "TOP_RULER_TRIM=0".
+ * Prints per kind of chart how many sizes and beads are right, and how many beads were read in empty cells; a wrong
+ * size counts as all beads wrong. After the bench's name may stand a part of the kinds' names, how many charts of each,
+ * and a seed for others than last time. With "stages" before them, what each stage that corrects the grid did; with
+ * "phone", how phones read by themselves. The engine's switches can be set among them, as in "TOP_RULER_TRIM=0".
  */
 export async function bench(...said: string[]): Promise<void> {
   const { words, switches } = wordsAndSwitches(said);
@@ -122,7 +125,7 @@ export async function bench(...said: string[]): Promise<void> {
   const isPhone = words[0] === 'phone';
   const [part = '', charts = '20', seed = '0'] = isPhone ? words.slice(1) : words;
   const read = isPhone ? createPhoneBench(switches) : createReader(switches);
-  const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 's a chart'];
+  const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 'invented', 's a chart'];
   console.log('charts'.padEnd(32), ...columns.map((column) => column.padStart(column.length + 2)));
   for (const [kind, draw] of kindsNamed(part)) {
     const readings: Reading[] = [];
@@ -135,6 +138,7 @@ export async function bench(...said: string[]): Promise<void> {
       sum(({ exact, calledGood }) => Number(!exact && !calledGood)),
       sum(({ exact, calledGood }) => Number(!exact && calledGood)),
       `${beadsRight.toFixed(1)} %`,
+      sum(({ invented }) => invented),
       (sum(({ seconds }) => seconds) / readings.length).toFixed(2),
     ];
     console.log(
