@@ -2,10 +2,9 @@ import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
-import { purgeEdges, purgeNoise, recodeByColour, rescueLegible } from './clean-up.ts';
+import { purgeEdges, purgeNoise, recodeByColour } from './clean-up.ts';
 import { colorConsensus } from './consensus.ts';
 import { trimLegend } from './legend-trim.ts';
-import { createLogits } from './logits.ts';
 import { cellMedian } from './patch.ts';
 import { emptyCell } from './testing.ts';
 
@@ -47,19 +46,6 @@ test('noise of several codes in one colour is emptied, unless a real bead has th
   const alone = readOf(20, ['A1', [200, 0, 0], 70], noise[0]);
   purgeNoise(alone);
   expect(alone.codes).not.toContain(null);
-});
-
-test.each([
-  ['a code was read', 2, 0.95, 'A0'],
-  ['none stands out', 0.5, 0.95, null],
-  ['another model found it blank', 2, 1, null],
-])('inside a chart, a cell taken for empty where %s: %4$s', (_, margin, blank, expected) => {
-  const logits = createLogits(1);
-  logits.L[0] = logits.N[0] = margin;
-  logits.B[0] = blank;
-  const codes: CellCodes = [null];
-  rescueLegible(codes, logits);
-  expect(codes).toEqual([expected]);
 });
 
 test('a ruler’s numbers read as beads are emptied at the edge, the same colour inside stays', () => {

@@ -3,9 +3,8 @@ import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type Bucket, bucketsOf, nearestBucket } from './buckets.ts';
-import type { CellCodes, CellRead } from './cell-codes.ts';
-import { type CellLogits, readMargin } from './logits.ts';
-import { codeOf } from './model.ts';
+import type { CellRead } from './cell-codes.ts';
+import { readMargin } from './logits.ts';
 import { CELL, middleColour } from './patch.ts';
 
 const PAPER: Rgb = [245, 245, 245];
@@ -24,23 +23,6 @@ export function rescueBlanks({ setting }: EngineContext, read: CellRead): void {
     if (inFirstRowOrColumn(i, gcols)) continue;
     if (colourDistance(medians[i], bucket.colour) > 15 || colourDistance(medians[i], paper) < 10) continue;
     codes[i] = code;
-  }
-}
-
-/** In an empty cell, whatever is drawn there, no code leads the next best by so much. */
-const LEGIBLE = 1;
-
-/**
- * Gives cells of a chart that the model took for empty the code that it read there all the same. It knows that a
- * ruler's numbers are no beads, and a white T1 looks much like one; but inside a chart there are no numbers.
- */
-export function rescueLegible(codes: CellCodes, { L, N, K, B }: CellLogits): void {
-  for (const [i, code] of codes.entries()) {
-    // Another model's veto stands as 1.
-    const isTakenForEmpty = code === null && B[i] >= 0.5 && B[i] < 1;
-    if (isTakenForEmpty && readMargin(L, N, i) >= LEGIBLE) {
-      codes[i] = codeOf({ letter: L, num: N, len: K, blank: null }, i);
-    }
   }
 }
 

@@ -1,4 +1,3 @@
-import { rescueLegible } from '../../cells/clean-up.ts';
 import { cropCell, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
@@ -48,7 +47,6 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     routeRate: read.routeRate,
   });
   if (!isSettled) cutForeignLines(grid, doubtful);
-  if (grid.logits) rescueLegible(grid.asRead, grid.logits);
   const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.asRead, grid.loc.cols, grid.loc.rows);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
   const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < foundEnd;
