@@ -64,6 +64,7 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   const { cols, rows } = answer;
   return {
     ...answer,
+    lowConfidence: answer.lowConfidence || run.grid.isSizeDoubted,
     grid,
     unread,
     unreadN: unread.length,

@@ -5,9 +5,12 @@ import { losesCodes } from '../lattice/printed-codes.ts';
 import { sizeByRulers } from '../rulers/size.ts';
 import { sizeByTitle } from '../text/title-size.ts';
 
+/** A title and rulers that differ by more don't speak of the same grid. */
+const NEAR = 2;
+
 /**
- * Corrects a grid's size by what the chart itself says of it: the numbers on its rulers, or the size in its title when
- * they are silent. A reader that fails leaves the lattice as it is, and so does one that would cut off beads.
+ * Corrects a grid's size by what the chart itself says of it: the numbers on its rulers and the size in its title. Null
+ * when they say nothing, or what would cut off beads.
  */
 export async function settleSize(
   ctx: EngineContext,
@@ -15,13 +18,32 @@ export async function settleSize(
   image: PixelImage,
   loc: GridGeometry,
   isPhoto: boolean,
-): Promise<GridGeometry> {
+): Promise<GridGeometry | null> {
   try {
-    const byRulers = chipDigitText && (await sizeByRulers(chipDigitText, image, loc, isPhoto));
-    const printed = byRulers ?? (await sizeByTitle(ctx, image, loc));
-    return printed && !(await losesCodes(cell, image, loc, printed)) ? printed : loc;
+    const counted = chipDigitText ? await sizeByRulers(chipDigitText, image, loc, isPhoto) : null;
+    const printed = await trustTitle(ctx, image, loc, counted);
+    if (!printed || (printed !== loc && (await losesCodes(cell, image, loc, printed, 1)))) return null;
+    return { ...printed, rocrFixed: true };
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
-    return loc;
+    return null;
   }
+}
+
+/** A title is seldom misread by a few cells. Rulers are where a sheet is bent; yet they tell where the first cell is. */
+async function trustTitle(
+  ctx: EngineContext,
+  image: PixelImage,
+  found: GridGeometry,
+  counted: GridGeometry | null,
+): Promise<GridGeometry | null> {
+  const loc = counted ?? found;
+  const titled = await sizeByTitle(ctx, image, loc);
+  const { title } = ctx.run;
+  if (!title) return counted;
+  const { cols, rows } = title;
+  const apart = Math.max(Math.abs(cols - loc.cols), Math.abs(rows - loc.rows));
+  if (apart === 0) return loc;
+  if (!counted) return titled;
+  return apart <= NEAR ? { ...counted, cols, rows } : counted;
 }

@@ -6,13 +6,17 @@ import { SAMPLE, samplePrinted } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { quarterTurned } from '../image/quarter-turn.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import { mean } from '../math/numeric.ts';
 
-/** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
-const CLEAREST = 0.8;
-/** Codes that stand upright are read with a lead beyond this, all others with less. */
+/** Codes that stand upright are read with leads beyond this, nearly all others with less. */
 const UPRIGHT = 5.5;
+/** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
+const SOME = 0.4;
 
-/** By how many quarters a picture has to be turned clockwise for its codes to stand upright; 0 when none are found. */
+/**
+ * By how many quarters a picture has to be turned clockwise for its codes to stand upright; 0 when none are found. A few
+ * codes, such as P10, read surely as others upside down, so all of them count together.
+ */
 export async function quartersToUpright(
   model: ModelSession,
   image: PixelImage,
@@ -23,11 +27,11 @@ export async function quartersToUpright(
   const leads: number[] = [];
   for (let quarters = 0; quarters < 4; quarters++) {
     const turned = cells.map((rgb) => quarterTurned({ rgb, w: CELL, h: CELL }, quarters).rgb);
-    leads.push(await readingLead(model, turned));
+    leads.push(mean(await readingLeads(model, turned)));
     if (leads[0] > UPRIGHT) return 0;
   }
   const best = leads.indexOf(Math.max(...leads));
-  return leads[best] > Math.max(UPRIGHT, 2 * leads[0]) ? best : 0;
+  return leads[best] > Math.max(SOME * UPRIGHT, 2 * leads[0]) ? best : 0;
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */
@@ -40,12 +44,6 @@ export async function readingClearness(
   if (!cells.length) return 0;
   const leads = await readingLeads(model, cells);
   return leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
-}
-
-/** By how much the best code leads in the clearest cells. */
-async function readingLead(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {
-  const leads = await readingLeads(model, cells);
-  return leads.sort((a, b) => a - b)[Math.floor(CLEAREST * leads.length)];
 }
 
 async function readingLeads(model: ModelSession, cells: readonly CellPatch[]): Promise<number[]> {

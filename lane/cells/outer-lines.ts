@@ -30,7 +30,7 @@ const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 /** How far a ruler's band differs from empty cells at least. */
 const BAND_APART = 24;
-const SIDES = ['left', 'right', 'top', 'bottom'] as const;
+export const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
 

@@ -19,6 +19,8 @@ export interface RunPicture extends RgbImage {
 /** The chart's lattice and what was read in its cells. */
 export interface RunGrid {
   loc: GridGeometry;
+  /** The chart's print contradicts its size as found, or nothing on a photograph bears that out. */
+  isSizeDoubted: boolean;
   /** The lattice was found by the chart's beads, not by its lines. */
   beadRescued: boolean;
   /** Its columns follow the codes' print, not the colours. */
@@ -102,6 +104,7 @@ export function createRun({ keepsOrigins, ...start }: Start): RecognitionRun {
 
 const emptyGrid = (): RunGrid => ({
   loc: { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 },
+  isSizeDoubted: false,
   beadRescued: false,
   followsPrint: false,
   cells: [],

@@ -25,7 +25,7 @@ export interface GridGeometry {
   phaseY?: number;
   /** A printed ruler gave the lattice. */
   rulerFixed?: boolean;
-  /** The ruler's digits fixed a count. */
+  /** Print around the chart, such as its rulers' digits, says how many columns and rows it has. */
   rocrFixed?: boolean;
   /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */
   oycalibAdopt?: { dy: number; base: number; m: number };

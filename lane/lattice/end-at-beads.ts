@@ -9,7 +9,7 @@ import { isPlainCell } from './borders.ts';
 import { geometryOf } from './geometry.ts';
 import { codeShare } from './printed-codes.ts';
 
-/** Only where nearly all of the inside can be read does unreadable print tell that something isn't the chart's. */
+/** Only where nearly all of the inside can be read does unreadable print tell that something isn't the chart's; bare paper always does. */
 const READABLE = 0.8;
 const BEADS = 0.4;
 /** Fewer printed cells could be beads that are hard to read. */
@@ -42,14 +42,17 @@ export async function endAtBeads(
   const loc = geometryOf(lattice);
   const cut = ([column, row]: Place) => cropCell(image, loc, row * loc.cols + column);
   const isPlain = ([column, row]: Place) => isPlainCell(image, lattice, column, row);
-  const paper = paperAround(lattice, box, { cut, isPlain });
+  // A sheet's margin may be narrower than a cell; then some of it was taken into the box.
+  const paper =
+    paperAlong(lattice, box, 1, { cut, isPlain }) ?? paperAlong(lattice, box, 0, { cut, isPlain });
   if (!paper) return box;
   const { X, Y } = box;
   const width = X[1] - X[0] + 1;
   const inside = samplePrinted(width * (Y[1] - Y[0] + 1), (i) =>
     cut([X[0] + (i % width), Y[0] + Math.floor(i / width)]),
   );
-  if (inside.length < FEWEST || (await codeShare(model, inside)) < READABLE) return box;
+  if (inside.length < FEWEST) return box;
+  const isReadable = (await codeShare(model, inside)) >= READABLE;
 
   const kept = copyBox(box);
   for (const side of SIDES) {
@@ -59,7 +62,7 @@ export async function endAtBeads(
       const places = range(...kept[other(axis)]).map(
         (along): Place => (axis === 'X' ? [line, along] : [along, line]),
       );
-      const holds = await judgeLine(model, { cut, isPlain, paper }, places, side);
+      const holds = await judgeLine(model, { cut, isPlain, paper }, places, side, isReadable);
       if (holds === 'beads') break;
       if (holds === 'nothing of the chart') kept[axis][end] = line + inward(side);
     }
@@ -73,12 +76,14 @@ async function judgeLine(
   page: Page,
   places: readonly Place[],
   side: Side,
+  isReadable: boolean,
 ): Promise<'beads' | 'nothing of the chart' | 'too little to tell'> {
   const { cut, isPlain, paper } = page;
   const marked = places.filter(
     (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
   );
   if (!marked.length) return 'nothing of the chart';
+  if (!isReadable) return 'beads';
   if ((await codeShare(model, marked.map(cut))) >= BEADS || goesOnInside(page, places, side)) return 'beads';
   const isBesideBarePaper = places.length - marked.length >= BARE * places.length;
   return marked.length >= FEWEST && isBesideBarePaper ? 'nothing of the chart' : 'too little to tell';
@@ -96,16 +101,18 @@ function goesOnInside({ cut, paper }: Page, places: readonly Place[], side: Side
   });
 }
 
-/** The colour of the page right around a box; null where there is too little of it. */
-function paperAround(
+/** The colour of the page along a box's edge, so many cells outside it; null where there is too little of it. */
+function paperAlong(
   { X: columns, Y: rows }: Lattice,
   { X, Y }: Box,
+  outside: 0 | 1,
   { cut, isPlain }: Omit<Page, 'paper'>,
 ): Rgb | null {
   const colours: Rgb[] = [];
-  for (const row of range(Math.max(0, Y[0] - 1), Math.min(rows.count - 1, Y[1] + 1))) {
-    const isBeside = row < Y[0] || row > Y[1];
-    for (const column of isBeside ? range(X[0], X[1]) : [X[0] - 1, X[1] + 1]) {
+  const [top, bottom] = [Y[0] - outside, Y[1] + outside];
+  for (const row of range(Math.max(0, top), Math.min(rows.count - 1, bottom))) {
+    const isEnd = row === top || row === bottom;
+    for (const column of isEnd ? range(X[0], X[1]) : [X[0] - outside, X[1] + outside]) {
       if (column < 0 || column >= columns.count || !isPlain([column, row])) continue;
       colours.push(cellMedian(cut([column, row])));
     }

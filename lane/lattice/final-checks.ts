@@ -7,6 +7,7 @@ import { rulerGeoFix } from '../rulers/ruler-bands.ts';
 import type { AxisCells } from './axis.ts';
 import { geometryOf, gridOf, isLattice, type Located } from './geometry.ts';
 import { pitch2xGuard } from './half-pitch.ts';
+import { cutsCodes } from './printed-codes.ts';
 
 export interface LocateOptions {
   /** Pitches, and perhaps phases, to use in place of the measured ones: [X, Y] or [X, Y, phase X, phase Y]. */
@@ -20,7 +21,7 @@ export interface LocateOptions {
 /** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */
 export async function checkLattice(
   ctx: EngineContext,
-  sessions: Pick<ModelSessions, 'chipDigitText'>,
+  sessions: Pick<ModelSessions, 'chipDigitText'> & Partial<Pick<ModelSessions, 'cell'>>,
   image: PixelImage,
   loc: GridGeometry,
   opts: LocateOptions,
@@ -50,7 +51,12 @@ export async function checkLattice(
   if (opts.forceGeom || depth > 0) return loc;
 
   if (setting('RULER_GEOFIX')) {
-    const measured = await attempt('RULERGEO', () => rulerGeoFix(ctx, image, loc));
+    const measured = await attempt('RULERGEO', async () => {
+      const between = rulerGeoFix(ctx, image, loc);
+      return between && sessions.cell && (await cutsCodes(sessions.cell, image, loc, between))
+        ? null
+        : between;
+    });
     if (measured) return { ...geometryOf(gridOf(measured)), rulerFixed: true };
   }
   const digits = sessions.chipDigitText;

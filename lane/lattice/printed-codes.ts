@@ -37,12 +37,16 @@ export async function keepCodes(
   return kept;
 }
 
-/** Whether another size for a lattice would leave out lines where beads' codes can be read. */
+/**
+ * Whether another size for a lattice would leave out lines where beads' codes can be read. With `reach`, only so many
+ * lines beyond it are looked at: codes further on may be those of a key.
+ */
 export async function losesCodes(
   model: ModelSession,
   image: PixelImage,
   now: GridGeometry,
   next: GridGeometry,
+  reach = Number.POSITIVE_INFINITY,
 ): Promise<boolean> {
   const axis = (pitch: number, origin: number, count: number): AxisCells => ({ pitch, origin, count });
   const lattice: Lattice = {
@@ -53,13 +57,34 @@ export async function losesCodes(
     const first = Math.round((origin - from.origin) / from.pitch);
     return [Math.max(0, first), Math.min(from.count, first + count) - 1];
   };
-  const whole: Box = { X: [0, now.cols - 1], Y: [0, now.rows - 1] };
   const smaller: Box = {
     X: kept(lattice.X, next.originX, next.cols),
     Y: kept(lattice.Y, next.originY, next.rows),
   };
+  const around = ([first, last]: Span, count: number): Span => [
+    Math.max(0, first - reach),
+    Math.min(count - 1, last + reach),
+  ];
+  const whole: Box = { X: around(smaller.X, now.cols), Y: around(smaller.Y, now.rows) };
   const box = await keepCodes(model, image, lattice, whole, smaller);
   return SIDES.some(({ axis, end }) => box[axis][end] !== smaller[axis][end]);
+}
+
+/** How much smaller the share of codes read may be by chance. */
+const NOISE = 0.1;
+
+/** Whether another lattice cuts through codes that can be read on the present one. */
+export async function cutsCodes(
+  model: ModelSession,
+  image: PixelImage,
+  now: GridGeometry,
+  next: GridGeometry,
+): Promise<boolean> {
+  const shareOn = async (loc: GridGeometry): Promise<number> => {
+    const printed = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
+    return printed.length ? codeShare(model, printed) : 0;
+  };
+  return (await shareOn(next)) < (await shareOn(now)) - NOISE;
 }
 
 const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Promise<boolean> =>

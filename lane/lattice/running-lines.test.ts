@@ -30,3 +30,13 @@ test('paper beside a grid is cut off where the lines between its empty cells end
   expect(cutUnlined(page, LATTICE, { X: [0, 23], Y: [2, 19] })).toEqual(GRID);
   expect(cutUnlined(page, LATTICE, GRID)).toBeNull();
 });
+
+test('the edge of a key beside bare paper is no line of the grid', () => {
+  const chart = paint(18 * CELL, 16 * CELL, (x, y) => {
+    const isKey = x >= 12 * CELL && y >= 10 * CELL;
+    const isLine = x >= 2 * CELL && x <= 12 * CELL && y <= 12 * CELL && (x % CELL === 0 || y % CELL === 0);
+    return grey(isKey ? 60 : isLine ? 150 : 255);
+  });
+  const grid: Box = { X: [2, 11], Y: [0, 11] };
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, grid)).toEqual(grid);
+});

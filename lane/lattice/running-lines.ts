@@ -110,10 +110,14 @@ function lightAlong(
   return light.map((sum) => sum / (to - from + 1));
 }
 
-/** How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. */
+/**
+ * How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. What stands
+ * out most at each place is left out: a single one may be the edge of something else.
+ */
 function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span) {
   const half = Math.floor(pitch / 2);
   const sums = new Float32Array(2 * half + 1);
+  const furthest = new Float32Array(2 * half + 1);
   let count = 0;
   for (let border = first; border <= last + 1; border++) {
     const start = Math.round(origin + border * pitch) - half;
@@ -122,14 +126,17 @@ function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first,
     for (let i = 0; i < sums.length; i++) {
       const at = start + i;
       const change = light[at] - (light[at - BESIDE] + light[at + BESIDE]) / 2;
-      sums[i] += Math.max(-MOST, Math.min(MOST, change));
+      const counted = Math.max(-MOST, Math.min(MOST, change));
+      sums[i] += counted;
+      if (Math.abs(counted) > Math.abs(furthest[i])) furthest[i] = counted;
     }
   }
+  for (let i = 0; i < sums.length; i++) sums[i] -= furthest[i];
   const slack = Math.max(1, Math.round(SLACK * pitch));
   const isElsewhere = (i: number) => Math.abs(i - half) > slack + BESIDE + 1;
-  const strength = Math.max(...sums.subarray(half - slack, half + slack + 1).map(Math.abs)) / count;
+  const strength = Math.max(...sums.subarray(half - slack, half + slack + 1).map(Math.abs)) / (count - 1);
   const elsewhere = sums.filter((_, i) => isElsewhere(i));
-  const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / count;
+  const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / (count - 1);
   return { strength, isClear: strength >= FAINTEST && strength >= CLEAR * rest };
 }
 

@@ -1,7 +1,7 @@
 import { cropCell, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
-import { cellsInside, findForeignLines, type OuterLines } from '../../cells/outer-lines.ts';
+import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
@@ -17,7 +17,8 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const { sessions, picture, grid, given, marks } = run;
   if (marks.grid) return;
   const { rgb, w, h } = picture;
-  const isSettled = given !== null || grid.loc.rulerFixed || !ctx.setting('TOP_RULER_TRIM');
+  const isPrinted = grid.loc.rulerFixed || grid.loc.rocrFixed;
+  const isSettled = given !== null || isPrinted || !ctx.setting('TOP_RULER_TRIM');
   const doubtful = isSettled ? NO_LINES : linesAround(run);
   const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
@@ -46,7 +47,11 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     routed2: read.routed2,
     routeRate: read.routeRate,
   });
-  if (!isSettled) cutForeignLines(grid, doubtful);
+  if (!isSettled) {
+    const lines = cutForeignLines(grid, doubtful);
+    // Beads fill all that was added on a side: there may be more.
+    if (SIDES.some((side) => doubtful[side] === MISSED && lines[side] === 0)) return cellRead(ctx, run);
+  }
   const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.asRead, grid.loc.cols, grid.loc.rows);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
   const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < foundEnd;
@@ -94,11 +99,11 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 });
 
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
-function cutForeignLines(grid: RunGrid, doubtful: OuterLines): void {
+function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   const { loc, cells, colours, asRead, logits } = grid;
   const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
-  if (kept.length === cells.length) return;
+  if (kept.length === cells.length) return lines;
   const isKept = new Set(kept);
   grid.filled -= cells.filter((cell, i) => !isKept.has(i) && !isBlank(cell)).length;
   grid.cells = kept.map((i) => cells[i]);
@@ -106,6 +111,7 @@ function cutForeignLines(grid: RunGrid, doubtful: OuterLines): void {
   grid.asRead = kept.map((i) => asRead[i]);
   grid.logits = logits && pickCells(logits, kept);
   grid.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
+  return lines;
 }
 
 /** Paper that is light yet far from white, tinted or evenly grey; a photograph's ground is darker. */

@@ -37,8 +37,12 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
+    const isPhoto = run.picture.taken !== null;
     if (!ctx.run.sureOfSize) {
-      loc = await settleSize(ctx, sessions, run.picture, loc, run.picture.taken !== null);
+      const printed = await settleSize(ctx, sessions, run.picture, loc, isPhoto);
+      // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
+      run.grid.isSizeDoubted = !printed && (isPhoto || ctx.run.title !== null);
+      loc = printed ?? loc;
     }
     const keepsOrigin = marks.keepsOrigin ?? false;
     Object.assign(run.grid, await calibrate(ctx, sessions, run.picture, loc, keepsOrigin));
