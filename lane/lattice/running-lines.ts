@@ -51,12 +51,17 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
   const grown = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    const next = () => grown[axis][end] - inward(side);
-    const goesOn = (line: number): boolean => {
-      const { isClear, isEmpty } = lookAlong(image, lattice, grown, axis, line);
-      return isClear && isEmpty;
-    };
-    while (next() >= 0 && next() < lattice[axis].count && goesOn(next())) grown[axis][end] = next();
+    let last = lookAlong(image, lattice, grown, axis, grown[axis][end]);
+    for (;;) {
+      const line = grown[axis][end] - inward(side);
+      if (line < 0 || line >= lattice[axis].count) break;
+      const next = lookAlong(image, lattice, grown, axis, line);
+      if (!next.isClear || !next.isEmpty) break;
+      // A saved picture's clear lines leave faint ones beside them.
+      if (last.isEmpty && next.strength < UNLIKE * last.strength) break;
+      grown[axis][end] = line;
+      last = next;
+    }
   }
   return grown;
 }
