@@ -3,7 +3,7 @@ import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { losesCodes } from '../lattice/printed-codes.ts';
 import { sizeByRulers } from '../rulers/size.ts';
-import { sizeByTitle } from '../text/title-size.ts';
+import { readTitle, sizedAs } from '../text/title-size.ts';
 
 /** A title and rulers that differ by more don't speak of the same grid. */
 const NEAR = 2;
@@ -38,12 +38,24 @@ async function trustTitle(
   counted: GridGeometry | null,
 ): Promise<GridGeometry | null> {
   const loc = counted ?? found;
-  const titled = await sizeByTitle(ctx, image, loc);
-  const { title } = ctx.run;
+  const title = await readTitle(ctx, image, loc);
+  ctx.run.title = title;
   if (!title) return counted;
   const { cols, rows } = title;
   const apart = Math.max(Math.abs(cols - loc.cols), Math.abs(rows - loc.rows));
   if (apart === 0) return loc;
-  if (!counted) return titled;
-  return apart <= NEAR ? { ...counted, cols, rows } : counted;
+  if (counted) return apart <= NEAR ? { ...counted, cols, rows } : counted;
+  const start = nearest(found, title);
+  return start.cols === cols && start.rows === rows ? start : sizedAs(image, start, title);
+}
+
+/** A title doesn't tell where its grid begins: per axis, the lattice as found or as first modelled is nearer to that. */
+function nearest(found: GridGeometry, { cols, rows }: Pick<GridGeometry, 'cols' | 'rows'>): GridGeometry {
+  const { modelled = found } = found;
+  const isNearer = (a: number, b: number, size: number) => Math.abs(a - size) < Math.abs(b - size);
+  return {
+    ...found,
+    ...(isNearer(modelled.cols, found.cols, cols) && { originX: modelled.originX, cols: modelled.cols }),
+    ...(isNearer(modelled.rows, found.rows, rows) && { originY: modelled.originY, rows: modelled.rows }),
+  };
 }

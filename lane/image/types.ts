@@ -27,6 +27,8 @@ export interface GridGeometry {
   rulerFixed?: boolean;
   /** Print around the chart, such as its rulers' digits, says how many columns and rows it has. */
   rocrFixed?: boolean;
+  /** What the boundary model took for the grid, before lines and beads corrected it. */
+  modelled?: GridGeometry;
   /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */
   oycalibAdopt?: { dy: number; base: number; m: number };
 }

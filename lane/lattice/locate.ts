@@ -97,7 +97,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const { X = 9, Y = 9 } = ctx.run.gridArb;
   const isWhole = SIDES.every(({ axis, end }) => box[axis][end] === maskBox[axis][end]);
   ctx.run.sureOfSize = judged.isClear && isWhole && Math.min(X, Y) >= SURE_PITCH;
-  const loc = cutOut(lattice, box);
+  const loc = { ...cutOut(lattice, box), modelled: cutOut(lattice, maskBox) };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
 
