@@ -5,10 +5,14 @@ import { emptyCell, inkedCell } from './testing.ts';
 
 const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
 
+/** Mostly light grey, with darker squares. */
+const checkedCell = (contrast: number) =>
+  emptyCell().map((_, i) => ((i / 3) % 32 < 12 && i < 1536 ? 225 - contrast : 225));
+
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
- * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band. Rows not given are full of
- * beads.
+ * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, ":" a checked ground, a
+ * little stronger for "%". Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
@@ -16,6 +20,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const cells = kinds.map((kind, i) => {
     if (kind === '.') return emptyCell();
     if (kind === '-') return emptyCell([225, 215, 210]);
+    if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
   });
   const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', 0: 'G0' })[kind] ?? null);
@@ -39,6 +44,10 @@ test.each<[string, string[], object]>([
   ['numbers behind a bead stay', ['....#.......', '111111111111'], NONE],
 ])('%s', (_, top, expected) => {
   expect(linesOf(top)).toEqual(expected);
+});
+
+test('an outer row in which a checked ground looks stronger is no ruler', () => {
+  expect(linesOf(['%'.repeat(12), ...Array(6).fill('::####::::::')])).toEqual(NONE);
 });
 
 test('where empty cells are crossed out, print proves nothing', () => {

@@ -2,6 +2,7 @@ import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { CellPatch } from '../image/types.ts';
+import { upperMedian } from '../math/numeric.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { CELL, cellMedian, middleColour } from './patch.ts';
@@ -30,6 +31,10 @@ const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 /** How far a ruler's band differs from empty cells at least. */
 const BAND_APART = 24;
+/** Print differs from its ground by more, and by twice as much as what empty cells show, such as a checked ground. */
+const PRINT = 120;
+/** The pixels of a short stroke. */
+const STROKE = 8;
 export const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
@@ -47,11 +52,17 @@ export function findForeignLines(
 ): OuterLines {
   const rows = codes.length / cols;
   const inner = cellsInside(deeper(doubtful, MAX_LINES), cols, rows);
+  const empty = spread(
+    inner.filter((i) => !codes[i]),
+    20 * SAMPLE,
+  );
+  const strength = Math.max(PRINT, 2 * upperMedian(empty.map((i) => markIn(cells[i]))));
+  const hasPrint = (i: number): boolean => markIn(cells[i]) > strength;
   const foreign = { ...doubtful };
   const isSurelyRead = (cell: number): boolean =>
     MARD.has(codeKey(codes[cell] ?? '')) && (!logits || readMargin(logits.L, logits.N, cell) >= SURE);
   const holdsCodes = (line: number[]): boolean => {
-    const printed = line.filter((i) => codes[i] || hasPrint(cells[i]));
+    const printed = line.filter((i) => codes[i] || hasPrint(i));
     return printed.length > 0 && printed.filter(isSurelyRead).length >= CODES * printed.length;
   };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
@@ -65,19 +76,15 @@ export function findForeignLines(
     while (foreign[side] && holdsBeads(innermost())) foreign[side]--;
   }
 
-  const empty = spread(
-    inner.filter((i) => !codes[i]),
-    20 * SAMPLE,
-  );
-  if (empty.filter((i) => hasPrint(cells[i])).length > MAX_MARKED * empty.length) return foreign;
+  if (empty.filter(hasPrint).length > MAX_MARKED * empty.length) return foreign;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   /** A line with print in it, yet hardly any bead. */
   const isRuler = (line: number[]): boolean => {
-    const printed = line.filter((i) => hasPrint(cells[i]));
+    const printed = line.filter(hasPrint);
     if (printed.length < MIN_NUMBERS || holdsCodes(line)) return false;
     return printed.filter(isBead).length <= MAX_BEADS * printed.length;
   };
-  const isBand = bandTest(cells, codes, empty);
+  const isBand = bandTest(cells, codes, empty, hasPrint);
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
   for (let depth = 0; depth < MAX_LINES; depth++) {
     for (const side of open) {
@@ -99,6 +106,7 @@ function bandTest(
   cells: readonly CellPatch[],
   codes: CellCodes,
   empty: readonly number[],
+  hasPrint: (cell: number) => boolean,
 ): (line: readonly number[]) => boolean {
   const papers = empty.map((i) => cellMedian(cells[i]));
   return (line) => {
@@ -108,9 +116,7 @@ function bandTest(
     const isOther = (paper: Rgb) => colourDistance(paper, band) > BAND_APART;
     const alike = colours.filter((colour) => colourDistance(colour, band) < BAND_APART / 2).length;
     return (
-      alike >= 0.9 * line.length &&
-      papers.every(isOther) &&
-      line.filter((i) => hasPrint(cells[i])).length <= line.length / 2
+      alike >= 0.9 * line.length && papers.every(isOther) && line.filter(hasPrint).length <= line.length / 2
     );
   };
 }
@@ -170,15 +176,13 @@ function beadTest(
   };
 }
 
-/** Whether anything stands out in a cell's middle. */
-function hasPrint(cell: CellPatch): boolean {
+/** How far the pixels that stand out most in a cell's middle differ from its colour. */
+function markIn(cell: CellPatch): number {
   const [red, green, blue] = cellMedian(cell);
-  let marked = 0;
+  const apart: number[] = [];
   for (let y = 6; y < CELL - 6; y++) {
-    for (let i = (y * CELL + 6) * 3; i < (y * CELL + CELL - 6) * 3; i += 3) {
-      if (Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue) > 120)
-        marked++;
-    }
+    for (let i = (y * CELL + 6) * 3; i < (y * CELL + CELL - 6) * 3; i += 3)
+      apart.push(Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue));
   }
-  return marked >= 8;
+  return apart.sort((one, other) => other - one)[STROKE - 1];
 }
