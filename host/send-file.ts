@@ -9,7 +9,6 @@ const TYPES: Record<string, string> = {
   txt: 'text/plain; charset=utf-8',
   wasm: 'application/wasm',
   onnx: 'application/octet-stream',
-  rgba: 'application/octet-stream',
 };
 
 export async function sendFile(path: string | URL): Promise<Response> {

@@ -33,8 +33,18 @@ export const bytesOf = ({ buffer, byteOffset, byteLength }: Float32Array): Uint8
 const DIGITS = new TextEncoder().encode('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/');
 const PADDING = '='.charCodeAt(0);
 
-/** By hand, as `fromBase64`: tensors have millions of bytes, and the page's own ways take thirty times as long. */
+/** Newer web views turn bytes into text and back by themselves, ten times as fast. */
+interface NewBytes extends Uint8Array {
+  toBase64?(): string;
+}
+const NewBytes = Uint8Array as typeof Uint8Array & {
+  fromBase64?(text: string): Uint8Array<ArrayBuffer>;
+};
+
+/** By hand where need be: tensors have millions of bytes, and a page's older ways take thirty times as long. */
 export function toBase64(bytes: Uint8Array): string {
+  const quick = (bytes as NewBytes).toBase64?.();
+  if (quick !== undefined) return quick;
   const text = new Uint8Array(4 * Math.ceil(bytes.length / 3));
   for (let from = 0, to = 0; from < bytes.length; from += 3) {
     const three = (bytes[from] << 16) | ((bytes[from + 1] ?? 0) << 8) | (bytes[from + 2] ?? 0);
@@ -46,6 +56,7 @@ export function toBase64(bytes: Uint8Array): string {
 }
 
 export function fromBase64(base64: string): Uint8Array<ArrayBuffer> {
+  if (NewBytes.fromBase64) return NewBytes.fromBase64(base64);
   const text = atob(base64);
   const bytes = new Uint8Array(text.length);
   for (let i = 0; i < bytes.length; i++) bytes[i] = text.charCodeAt(i);

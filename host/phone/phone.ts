@@ -117,7 +117,7 @@ export function createPhones(folder: string, pages: RequestListener) {
       pictures: join(folder, name, 'pictures'),
       drawings: new Drawings(join(folder, name)),
       cast: new CastServer(pages),
-      lane: new LaneHost(join(folder, name)),
+      lane: new LaneHost(),
       feedbackFile: join(folder, name, 'feedback.jsonl'),
       settings: {
         failing: [],
@@ -154,7 +154,7 @@ export function createPhones(folder: string, pages: RequestListener) {
       return context.body(new Uint8Array(phoneOf(phone).lane.files.take(file)));
     })
     .get('/:phone/working-picture', (context) =>
-      sendFile(phoneOf(context.req.param('phone')).lane.rasterFile),
+      context.body(phoneOf(context.req.param('phone')).lane.workingPicture),
     )
     .post('/:phone/working-picture', async (context) => {
       const picture = new Uint8Array(await context.req.arrayBuffer());

@@ -41,9 +41,15 @@ function readLocal(page: Window & typeof globalThis, address: string): Promise<R
   });
 }
 
-/** Browsers run a module, such as the runtime's, only when it says that it is one. */
+/** Browsers run a module, such as the runtime's, only when it says that it is one, and compile it while it comes. */
+const TYPES: Record<string, string> = {
+  js: 'text/javascript',
+  mjs: 'text/javascript',
+  wasm: 'application/wasm',
+};
+
 const typeOf = (address: string): string =>
-  /\.m?js(\?|$)/.test(address) ? 'text/javascript' : 'application/octet-stream';
+  TYPES[/\.(\w+)(\?|$)/.exec(address)?.[1] ?? ''] ?? 'application/octet-stream';
 
 function resolve(page: Window, address: string): string {
   try {

@@ -1,4 +1,4 @@
-import type { EngineHost } from '../core/host.ts';
+import type { EngineHost, SessionOptions } from '../core/host.ts';
 import { modelOpener, type OrtRuntime } from '../core/ort.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { PhoneEngine } from '../phone/engine.ts';
@@ -53,7 +53,7 @@ function keeping<Loaded>(load: () => Promise<Loaded>) {
 /** Loads the engine once for the page's life, and its models until they are reset. */
 export function createLoader(page: Window & RuntimePage, folder: string, log: LaneLog) {
   const engine = keeping(async () => {
-    const openModel = openerOf(await loadRuntime(page, folder));
+    const ort = await loadRuntime(page, folder);
     const file = 'pipeline.js';
     const { createPhoneEngine } = evaluate(await fetchText(folder + file), file) as {
       createPhoneEngine(host: EngineHost): PhoneEngine;
@@ -63,21 +63,21 @@ export function createLoader(page: Window & RuntimePage, folder: string, log: La
       globals: page as unknown as Record<string, unknown>,
       now: () => performance.now(),
       log: log.write,
-      openModel,
+      openModel: openerOf(ort),
     });
-    return { created, openModel };
+    return { created, ort };
   });
 
   const bundle = keeping(async (): Promise<Bundle> => {
-    const { created, openModel } = await engine.get();
+    const { created, ort } = await engine.get();
     const addressOf = (file: string) => `${folder}models/${file}`;
     const models: Partial<Record<keyof PhoneSessions, ModelSession>> = {};
     // One by one: together they would need the memory of all of them at its peak.
     for (const [role, file] of Object.entries(PHONE_MODELS)) {
-      models[role as keyof typeof PHONE_MODELS] = await openModel(addressOf(file));
+      models[role as keyof typeof PHONE_MODELS] = await loadModel(ort, addressOf(file));
     }
     for (const [role, file] of Object.entries(CHART_MODELS)) {
-      const model = await openModel(addressOf(file)).catch(() => null);
+      const model = await loadModel(ort, addressOf(file)).catch(() => null);
       if (model) models[role as keyof typeof CHART_MODELS] = model;
     }
     const ppDict = (await fetchText(addressOf('ppocrv6_dict.txt'))).split('\n');
@@ -106,11 +106,28 @@ async function loadRuntime(page: Window & RuntimePage, folder: string): Promise<
   return page.ort;
 }
 
+const PROVIDERS: SessionOptions = { executionProviders: ['webgl', 'wasm'] };
+
 /** The shim finds a model by its name; the runtime in the page needs its bytes. */
-function openerOf(ort: PageRuntime): EngineHost['openModel'] {
+const openerOf =
+  (ort: PageRuntime): EngineHost['openModel'] =>
+  async (path, options) =>
+    modelOpener(ort)(ort.__tsShim ? path : await fetchBytes(path), { ...PROVIDERS, ...options });
+
+/**
+ * The runtime in the page takes long to open a model, and most charts are read without the largest: there each is opened
+ * when it is first used. Its file has to be there from the start.
+ */
+async function loadModel(ort: PageRuntime, address: string): Promise<ModelSession> {
   const open = modelOpener(ort);
-  return async (path, options) =>
-    open(ort.__tsShim ? path : await fetchBytes(path), { executionProviders: ['webgl', 'wasm'], ...options });
+  if (ort.__tsShim) return open(address, PROVIDERS);
+  let model: Uint8Array | Promise<ModelSession> = await fetchBytes(address);
+  return {
+    async run(inputs) {
+      if (model instanceof Uint8Array) model = open(model, PROVIDERS);
+      return (await model).run(inputs);
+    },
+  };
 }
 
 /** Runs a module's text and answers what it exports. It gets all that it needs of its surroundings handed in. */

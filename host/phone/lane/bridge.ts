@@ -29,42 +29,32 @@ async function writePicture(uri: string): Promise<object> {
   return { path: `${phone}/working-picture`, ...(await post('working-picture', picture)) };
 }
 
-/** Tensors that cross in pieces: the page asks for each piece at once, so all of a file must be here. */
-const files = new Map<string, Uint8Array>();
+/** Tensors that cross in pieces: those that the page has written for its next task, and whole ones for it to read. */
+const written = new Map<string, Uint8Array<ArrayBuffer>[]>();
+const given = new Map<string, Uint8Array>();
 
 function writePiece(file: string, index: number, base64: string): string {
-  const piece = fromBase64(base64);
-  const before = (index && files.get(file)) || new Uint8Array();
-  const whole = new Uint8Array(before.length + piece.length);
-  whole.set(before);
-  whole.set(piece, before.length);
-  files.set(file, whole);
+  const pieces = written.get(file) ?? [];
+  pieces[index] = fromBase64(base64);
+  written.set(file, pieces);
   return '{"ok":true}';
 }
 
 function readPiece(file: string, offset: number, length: number): string {
-  const whole = files.get(file);
+  const whole = given.get(file);
   if (!whole) return JSON.stringify({ ok: false, reason: 'no_file', message: file });
   const piece = whole.subarray(offset, offset + length);
   return JSON.stringify({ ok: true, b64: toBase64(piece), eof: offset + length >= whole.length });
 }
 
-interface Tensors {
-  feeds?: { file?: string }[];
-  outputs?: { file?: string }[];
-}
-
-/** Has the phone's model runtime do a task; files go there before, and come from there after. */
-async function runTask(text: string): Promise<object> {
-  const task: Tensors = JSON.parse(text);
-  for (const { file = '' } of task.feeds ?? []) {
-    const tensor = files.get(file);
-    if (tensor) await post(`tensors/${file}`, tensor as Uint8Array<ArrayBuffer>);
-    files.delete(file);
-  }
-  const reply: Tensors = await ask('runTask', task);
+/** Has the phone's model runtime do a task. Its text may hold large tensors, so it goes on as it came. */
+async function runTask(task: string): Promise<object> {
+  const files = [...written];
+  written.clear();
+  for (const [file, pieces] of files) await post(`tensors/${file}`, new Blob(pieces));
+  const reply: { outputs?: { file?: string }[] } = await post('runTask', `[${task}]`);
   for (const { file } of reply.outputs ?? []) {
-    if (file) files.set(file, new Uint8Array(await (await fetch(`${phone}/tensors/${file}`)).arrayBuffer()));
+    if (file) given.set(file, new Uint8Array(await (await fetch(`${phone}/tensors/${file}`)).arrayBuffer()));
   }
   return reply;
 }
@@ -86,7 +76,7 @@ window.M0 = {
   visionOcr: reader('visionOcr', '__tsLaneVisionResolve'),
   shimWriteChunk: writePiece,
   readFileB64: readPiece,
-  shimDeleteFile: (file) => JSON.stringify({ ok: files.delete(file) }),
+  shimDeleteFile: (file) => JSON.stringify({ ok: given.delete(file) }),
 };
 
 Object.assign(window, {

@@ -1,6 +1,4 @@
 import { createHash } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createContext } from '../../../lane/core/context.ts';
 import { decodeImage } from '../../../lane/image/decode.ts';
@@ -16,27 +14,23 @@ const MODELS = fileURLToPath(new URL('../../../lane/models', import.meta.url));
 /** What a phone's native side does for the reading that runs in its pages: pixels, models and readers. */
 export class LaneHost {
   readonly files = new ExchangeFiles();
-  readonly rasterFile: string;
-  readonly #models: NativeModels;
+  readonly #models = new NativeModels(MODELS, this.files);
+  /** The picture that is read, for the readers and as the lane's page gets it. */
   #raster: PixelImage = { rgb: new Uint8Array(), w: 0, h: 0 };
-
-  constructor(folder: string) {
-    this.rasterFile = join(folder, 'working-picture.rgba');
-    this.#models = new NativeModels(MODELS, this.files);
-  }
+  workingPicture: Uint8Array<ArrayBuffer> = new Uint8Array();
 
   runTask(task: Task): Promise<object> {
     return this.#models.runTask(task);
   }
 
-  /** Decodes a picture to the file that the lane reads, and keeps its pixels for the readers. */
+  /** Decodes a picture for the lane and its readers. */
   async writeRgba(picture: Uint8Array): Promise<object> {
     const start = performance.now();
     const { scale, ...raster } = await decodeImage(createContext(uploadHost), picture);
     const decoded = performance.now();
-    const rgba = this.takeRaster(raster);
-    await mkdir(join(this.rasterFile, '..'), { recursive: true });
-    await writeFile(this.rasterFile, rgba);
+    const rgba = withAlpha(raster);
+    this.#raster = raster;
+    this.workingPicture = rgba;
     return {
       w: raster.w,
       h: raster.h,
@@ -50,19 +44,6 @@ export class LaneHost {
     };
   }
 
-  /** The pixels that the readers work on from now on, as the lane's page gets them. */
-  takeRaster(raster: PixelImage): Uint8Array {
-    this.#raster = raster;
-    const { rgb, w, h } = raster;
-    const rgba = new Uint8Array(w * h * 4).fill(255);
-    for (let from = 0, to = 0; from < rgb.length; from += 3, to += 4) {
-      rgba[to] = rgb[from];
-      rgba[to + 1] = rgb[from + 1];
-      rgba[to + 2] = rgb[from + 2];
-    }
-    return rgba;
-  }
-
   async laneRead(request: BoxRequest): Promise<object> {
     return { results: await readBoxes(this.#models, this.#raster, request) };
   }
@@ -74,4 +55,14 @@ export class LaneHost {
   async visionOcr({ box, scale }: { box: Region; scale: number }): Promise<object> {
     return { tokens: await readTexts(this.#models, this.#raster, box, scale) };
   }
+}
+
+function withAlpha({ rgb, w, h }: PixelImage): Uint8Array<ArrayBuffer> {
+  const rgba = new Uint8Array(w * h * 4).fill(255);
+  for (let from = 0, to = 0; from < rgb.length; from += 3, to += 4) {
+    rgba[to] = rgb[from];
+    rgba[to + 1] = rgb[from + 1];
+    rgba[to + 2] = rgb[from + 2];
+  }
+  return rgba;
 }

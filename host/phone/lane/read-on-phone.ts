@@ -17,7 +17,9 @@ export async function readOnPhone(
   gone: AbortSignal,
 ): Promise<object> {
   const tell = (stage: string) => onProgress({ stage: `lane:${stage}` });
-  const { ok, message, prepare, rgba } = await runHiddenPage<LaneResult>(phone, { uri }, tell, gone);
+  // Nobody here looks at sums over what the models answer.
+  const request = { uri, digest: false };
+  const { ok, message, prepare, rgba } = await runHiddenPage<LaneResult>(phone, request, tell, gone);
   if (!ok || !prepare || !rgba) throw new Error(message);
   return { ...prepare, ...inPicture(prepare, rgba), ...reviewOf(prepare), ver: `lane-${prepare.laneVer}` };
 }
