@@ -5,7 +5,7 @@ import { gridOf } from '../lane/lattice/geometry.ts';
 import { nodeHost } from '../lane/node/host.ts';
 import { findNumberedLines } from '../lane/rulers/lattice-numbers.ts';
 import { isTrusted } from '../lane/rulers/size.ts';
-import { readTitle } from '../lane/text/title-size.ts';
+import { readTitle } from '../lane/text/read-title.ts';
 import { TEST_KINDS, testCharts } from './charts/test-charts.ts';
 import { percent } from './measure/figures.ts';
 

@@ -3,7 +3,8 @@ import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { losesCodes } from '../lattice/printed-codes.ts';
 import { sizeByRulers } from '../rulers/size.ts';
-import { readTitle, sizedAs } from '../text/title-size.ts';
+import { readTitle } from '../text/read-title.ts';
+import { sizedAs } from '../text/title-size.ts';
 
 /** A title and rulers that differ by more don't speak of the same grid. */
 const NEAR = 2;

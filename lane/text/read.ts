@@ -1,7 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import type { FloatTensor, ModelSession, ModelSessions, OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../glyph/ink.ts';
-import type { PixelImage } from '../image/types.ts';
 
 const ROWS = 48;
 const COLUMNS = 320;
@@ -173,19 +172,6 @@ export async function ppRecBox(
   const [read] = await readBlocks(ppRec, vocab, [crop]);
   return read;
 }
-
-/** Reads a few boxes of a picture in one run. */
-export const readBoxes = (
-  model: ModelSession,
-  vocab: readonly string[],
-  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
-  boxes: readonly PixelBox[],
-): Promise<OcrRead[]> =>
-  readBlocks(
-    model,
-    vocab,
-    boxes.map((box) => ({ src: rgb, sw: w, box })),
-  );
 
 /** The second text reader, which reads many crops at once; opened by the first batch. */
 async function batchReader(ctx: EngineContext, sessions: BatchSessions): Promise<ModelSession | null> {

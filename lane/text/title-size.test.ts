@@ -5,8 +5,9 @@ import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
 import { createContext } from '../core/context.ts';
 import { nodeHost } from '../node/host.ts';
+import { declaredIn, readTitle } from './read-title.ts';
 import { specOf } from './title.ts';
-import { declaredIn, sizeByTitle } from './title-size.ts';
+import { sizedAs } from './title-size.ts';
 
 function titledChart() {
   for (let seed = 1; ; seed++) {
@@ -23,9 +24,10 @@ test('a title says how many of the cells found are the grid’s', async () => {
   const wrong = { ...truth.lattice, cols: 31, rows: 26, originY: originY - pitchY };
   const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
   const ctx = createContext({ ...nodeHost, env: {} });
-  expect(await sizeByTitle(ctx, picture, wrong)).toMatchObject(size);
-  expect(await sizeByTitle(ctx, picture, truth.lattice)).toBeNull();
-  expect(ctx.run.title).toMatchObject({ cols: 30, rows: 24, total: truth.title?.total ?? null });
+  const title = { cols: 30, rows: 24, total: truth.title?.total ?? null };
+  expect(await readTitle(ctx, picture, wrong)).toMatchObject(title);
+  expect(sizedAs(picture, wrong, title)).toMatchObject(size);
+  expect(sizedAs(picture, truth.lattice, title)).toBeNull();
 });
 
 test.each([
@@ -44,6 +46,9 @@ test.each([
   ['48×40 12色 共 900 颗', [48, 40]],
   ['拼豆图纸 30-24', [30, 24]],
   ['2026-07-10 48×48', [48, 48]],
+  ['30×2412色 共 500 颗', [30, 24]],
+  ['3024 12色', [30, 24]],
+  ['3024 颗', null],
   ['12-23 发布', null],
   ['×248 ×2 ×61 ×5', null],
   ['A12 ×23', null],

@@ -1,0 +1,84 @@
+import { type EngineContext, trace } from '../core/context.ts';
+import { getSessionsLite } from '../core/model-sessions.ts';
+import type { DeclaredSize } from '../core/run-state.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { ppRecVariants, ppVocab } from './read.ts';
+import { titleLines } from './title-lines.ts';
+
+/** In lines lower than this the sign between two numbers is lost, unless they are enlarged smoothly before they are read. */
+const SMALL = 24;
+const ENLARGED = 3;
+
+/** Reads the line above the grid that names its columns and rows. */
+export async function readTitle(
+  ctx: EngineContext,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<DeclaredSize | null> {
+  const { rgb, w } = image;
+  const lines = titleLines(image, Math.min(image.h, Math.round(loc.originY + 2 * loc.pitchY)));
+  if (!lines.length) return null;
+  const models = await getSessionsLite(ctx);
+  if (!models?.ppRec || !models.ppDict) return null;
+  const vocab = ppVocab(models.ppDict);
+  for (const words of lines) {
+    const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
+    const reads = await ppRecVariants(models.ppRec, vocab, rgb, w, words, [scale]);
+    const text = reads.map((read) => (read.conf >= 0.5 ? read.text : '')).join(' ');
+    trace(ctx, 'TITLE', () => text);
+    const declared = declaredIn(text, loc);
+    if (declared) return declared;
+  }
+  return null;
+}
+
+/** Signs and blanks of small print are lost: then the numbers must be close to what was found. */
+const NEAR = 3;
+
+type Size = Pick<GridGeometry, 'cols' | 'rows'>;
+
+/** What a line of text says of a chart of about the size found; null when it names none. */
+export function declaredIn(text: string, found: Size): DeclaredSize | null {
+  // In a legend, every code has its "×" and a number.
+  if ((text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) return null;
+  const numberBefore = (word: string) => Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
+  const total = numberBefore('颗');
+  const distance = ({ cols, rows }: Size) =>
+    Math.max(Math.abs(cols - found.cols), Math.abs(rows - found.rows));
+  const [best] = sizesIn(text)
+    .filter(({ cols, rows, isClear }) => {
+      // A size too small for the beads that the title counts lost a digit.
+      const isPlausible =
+        Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && (total ?? 0) <= cols * rows;
+      return isPlausible && (isClear || distance({ cols, rows }) <= NEAR);
+    })
+    .sort((a, b) => Number(b.isClear) - Number(a.isClear) || distance(a) - distance(b));
+  return best ? { cols: best.cols, rows: best.rows, colors: best.colors ?? numberBefore('色'), total } : null;
+}
+
+interface PossibleSize extends Size {
+  /** Told apart from the rows that it is glued to. */
+  colors?: number;
+  isClear: boolean;
+}
+
+/** All that the first numbers of a text may mean: "91×7311色" lost a blank, "4596 8色" its "×". */
+function sizesIn(text: string): PossibleSize[] {
+  const match =
+    /(?<![\dA-Z])(\d{1,3}) ?([xX×*]) ?(\d{1,5})( ?色)?/.exec(text) ??
+    /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s]) ?(\d{1,3})(?!\d)/.exec(text);
+  if (match) {
+    const [, cols, sign, digits, isGlued] = match;
+    const isClear = /[xX×*]/.test(sign);
+    if (!isGlued) return [{ cols: Number(cols), rows: Number(digits), isClear }];
+    return splits(digits).map(([rows, colors]) => ({ cols: Number(cols), rows, colors, isClear }));
+  }
+  const glued = /(?<![\dA-Z])\d{2,6}(?![\d颗色年.-]| 颗)/.exec(text);
+  return glued ? splits(glued[0]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
+}
+
+/** The pairs of numbers that digits may be. */
+const splits = (digits: string): [number, number][] =>
+  Array.from({ length: digits.length - 1 }, (_, i) => [digits.slice(0, i + 1), digits.slice(i + 1)] as const)
+    .filter(([, second]) => !second.startsWith('0'))
+    .map(([first, second]) => [Number(first), Number(second)]);
