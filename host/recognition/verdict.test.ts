@@ -16,7 +16,7 @@ type Kind =
   | 'paper';
 
 /** A chart of one row of cells, as many of each kind as said. */
-function verdict(counts: Partial<Record<Kind, number>>) {
+function verdict(counts: Partial<Record<Kind, number>>, isSizeDoubted = false) {
   const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
   const logitStore = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) {
@@ -40,7 +40,8 @@ function verdict(counts: Partial<Record<Kind, number>>) {
   const loc = { originX: 0, originY: 0, pitchX: 1, pitchY: 1, cols: kinds.length, rows: 1 };
   const beyond = kinds.indexOf('beyond the photo');
   const taken = beyond < 0 ? null : { w: beyond, h: 1, at: (x: number, y: number) => [x, y] };
-  const run = { grid: { cells, loc, logits: logitStore }, picture: { taken } } as unknown as RecognitionRun;
+  const grids = { cells, loc, logits: logitStore, isSizeDoubted };
+  const run = { grid: grids, picture: { taken } } as unknown as RecognitionRun;
   return judge({ answer, run });
 }
 
@@ -84,4 +85,8 @@ test.each<[Partial<Record<Kind, number>>, object]>([
   ],
 ])('%j', (counts, expected) => {
   expect(verdict(counts)).toMatchObject(expected);
+});
+
+test('a well-read chart of a doubtful size comes with a warning', () => {
+  expect(verdict({ read: 50 }, true)).toMatchObject({ readFailed: false, lowConfidence: true });
 });

@@ -10,13 +10,13 @@ import { mean } from '../math/numeric.ts';
 
 /** Codes that stand upright are read with leads beyond this, nearly all others with less. */
 const UPRIGHT = 5.5;
+/** No chart upside down comes near this on average, though some codes read as others then, C18 as B10. */
+const SURELY_UPRIGHT = 8;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const SOME = 0.4;
+const CLEARER = 1.5;
 
-/**
- * By how many quarters a picture has to be turned clockwise for its codes to stand upright; 0 when none are found. A few
- * codes, such as P10, read surely as others upside down, so all of them count together.
- */
+/** By how many quarters a picture has to be turned clockwise for its codes to stand upright; 0 when none are found. */
 export async function quartersToUpright(
   model: ModelSession,
   image: PixelImage,
@@ -28,10 +28,10 @@ export async function quartersToUpright(
   for (let quarters = 0; quarters < 4; quarters++) {
     const turned = cells.map((rgb) => quarterTurned({ rgb, w: CELL, h: CELL }, quarters).rgb);
     leads.push(mean(await readingLeads(model, turned)));
-    if (leads[0] > UPRIGHT) return 0;
+    if (leads[0] > SURELY_UPRIGHT) return 0;
   }
   const best = leads.indexOf(Math.max(...leads));
-  return leads[best] > Math.max(SOME * UPRIGHT, 2 * leads[0]) ? best : 0;
+  return leads[best] > Math.max(SOME * UPRIGHT, CLEARER * leads[0]) ? best : 0;
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */

@@ -11,7 +11,7 @@ import { endAtBeads } from './end-at-beads.ts';
 
 const NO_RULERS = { left: false, right: false, top: false, bottom: false };
 
-test('a key beside a chart without lines and the paper around it are taken off, beads stay', async () => {
+test('a key beside a chart without lines and the paper around it are taken off, however narrow; beads stay', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
   const random = new Random(7);
   const look = chooseLook(random, heldOutFaces(), {
@@ -39,4 +39,7 @@ test('a key beside a chart without lines and the paper around it are taken off, 
   expect(withKey.X[1]).toBeGreaterThan(cols);
   expect(await endAtBeads(cell, picture, lattice, withKey)).toEqual(chart);
   expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
+
+  const narrow: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 1 } };
+  expect(await endAtBeads(cell, picture, narrow, { ...chart, Y: [0, rows] })).toEqual(chart);
 });

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { BEADS } from '../../training/charts/colours.ts';
+import { heldOutFaces } from '../../training/charts/fonts.ts';
+import { chooseLook } from '../../training/charts/look.ts';
+import { drawPage } from '../../training/charts/page.ts';
+import { Random } from '../../training/charts/random.ts';
+import { createContext } from '../core/context.ts';
+import { getSessions } from '../core/model-sessions.ts';
+import { quarterTurned } from '../image/quarter-turn.ts';
+import { nodeHost } from '../node/host.ts';
+import { quartersToUpright } from './reading-direction.ts';
+
+test('a chart held upside down is turned, though C18 reads as a code then, too', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const random = new Random(1);
+  const wish = {
+    cols: 16,
+    rows: 16,
+    pitch: 32,
+    border: 0,
+    beads: BEADS.filter(({ code }) => code === 'C18'),
+  };
+  const plain = { printed: true, inkStrength: 1, screen: false, watermark: false, codeSize: 0.45 };
+  const { picture, truth } = drawPage(random, chooseLook(random, heldOutFaces(), { ...wish, ...plain }));
+  const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
+  const turned = quarterTurned(picture, 2);
+  const lattice = {
+    ...truth.lattice,
+    originX: picture.w - originX - cols * pitchX,
+    originY: picture.h - originY - rows * pitchY,
+  };
+  expect(await quartersToUpright(cell, picture, truth.lattice)).toBe(0);
+  expect(await quartersToUpright(cell, turned, lattice)).toBe(2);
+});
