@@ -1,9 +1,9 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { boxSize, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type InkComponent, inkComponents, type PixelBox } from '../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { cutByColour, cutJoinedBars, findEqualBars, isRowOfBars } from './joined-bars.ts';
+import { cutByColour, cutJoinedBars, findLowBars, hasWholeEdges, isLow } from './joined-bars.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {
@@ -58,8 +58,7 @@ export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
       const area = size.w * size.h;
       const share = pts.length / area;
       if (!isLegendSized(size, w) || share < 0.3) return [];
-      const channel = (offset: number) => upperMedian(pts.map((pixel) => rgb[pixel * 3 + offset]));
-      const colour: Rgb = [channel(0), channel(1), channel(2)];
+      const colour = medianColour(image, pts);
       // Lines around white bands hang together with the bars above them.
       const block = parts.length > 1 ? areaOfColour(image, pts, box, colour) : null;
       return [{ block: { ...(block ?? box), colour }, area, share }];
@@ -87,32 +86,14 @@ const touches = (box: PixelBox, grid: PixelBox): boolean =>
  * count too that are as large as others with a plain field.
  */
 function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[]): Block[] {
-  const { rgb, w } = image;
   const onPaper = fieldsOnPaper(image, grid, PAPER);
-  // Hardly any gap is left between small bars that a picture's resizing blurred, but it is brighter than they are.
-  const looks = [
-    onPaper,
-    ...(onPaper.some(isRowOfBars) ? GAPS : []).map((gap) => fieldsOnPaper(image, grid, gap)),
-  ];
-  const equal = looks.map(findEqualBars);
-  const { bars } = equal.reduce((best, other) => (other.bars.length > best.bars.length ? other : best));
-  const others = equal[0].others.filter((field) => !bars.some((bar) => shares(bar, field) > 0.5));
-  const blockAt = (box: PixelBox, pixels: readonly number[]) => {
-    const channel = (offset: number) => upperMedian(pixels.map((pixel) => rgb[pixel * 3 + offset]));
-    const colour: Rgb = [channel(0), channel(1), channel(2)];
-    return { colour, area: areaOfColour(image, pixels, box, colour) };
-  };
-  const found = others.flatMap(({ pts, solid, ...box }): Block[] => {
-    const size = boxSize(box);
-    if (!isLegendSized(size, w)) return [];
-    const { colour, area } = blockAt(box, pts);
+  const bars = findBars(image, grid, onPaper);
+  const others = onPaper.filter((field) => !bars.some((bar) => shares(bar, field) > 0.5));
+  const found = others.flatMap(({ pts, ...box }): Block[] => {
+    if (!isLegendSized(boxSize(box), image.w)) return [];
+    const colour = medianColour(image, pts);
+    const area = areaOfColour(image, pts, box, colour);
     return area ? [{ ...area, colour }] : [];
-  });
-  // Small print covers so much of a low bar that only its likeness to others tells what it is.
-  const low = bars.flatMap((bar): Block[] => {
-    const { colour, area } = blockAt(bar, pixelsIn(image, bar));
-    const isPlain = fields.some((field) => shares(bar, field) > 0.25);
-    return area || !isPlain ? [{ ...(area ?? bar), colour }] : [];
   });
   const hasField = (block: Block) => fields.some((field) => shares(field, block) > 0.7);
   const sizes = found.filter(hasField).map(boxSize);
@@ -122,8 +103,32 @@ function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[
     const { w: width, h: height } = boxSize(block);
     return hasField(block) || sizes.some((size) => isLike(width, size.w) && isLike(height, size.h));
   });
-  return [...low, ...alone];
+  return [...bars, ...alone];
 }
+
+/**
+ * Low bars, whose small print may cover most of them. Hardly any gap is left between them where a picture's resizing
+ * blurred it, but it is brighter than they are.
+ */
+function findBars(image: PixelImage, grid: PixelBox, onPaper: readonly InkComponent[]): Block[] {
+  if (!onPaper.some(isLow)) return [];
+  const looks = [onPaper, ...GAPS.map((gap) => fieldsOnPaper(image, grid, gap))];
+  const { bars } = looks
+    .map((fields) => findLowBars(fields.filter((field) => hasWholeEdges(field, image.w))))
+    .reduce((best, other) => (other.single > best.single ? other : best));
+  return bars.map((bar) => ({ ...bar, colour: colourAround(image, bar) }));
+}
+
+/** The colour of a bar above and below its print. */
+function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb {
+  const margins = [y0 + 2, y1 - 2].flatMap((y) => pixelsIn(image, { x0: x0 + 2, x1: x1 - 2, y0: y, y1: y }));
+  return medianColour(image, margins);
+}
+
+const medianColour = ({ rgb }: PixelImage, pixels: readonly number[]): Rgb => {
+  const channel = (offset: number) => upperMedian(pixels.map((pixel) => rgb[pixel * 3 + offset]));
+  return [channel(0), channel(1), channel(2)];
+};
 
 /** The share of `part` that lies in `whole`. */
 function shares(part: PixelBox, whole: PixelBox): number {
@@ -174,15 +179,14 @@ function fullRun(counts: Uint32Array, gap: number): [first: number, last: number
 }
 
 /** What hangs together that is darker than `paper`, the sum of its channels. */
-function fieldsOnPaper({ rgb, w, h }: PixelImage, grid: PixelBox, paper: number) {
+function fieldsOnPaper({ rgb, w, h }: PixelImage, grid: PixelBox, paper: number): InkComponent[] {
   const mask = new Uint8Array(w * h);
   for (let i = 0; i < mask.length; i++)
     mask[i] = Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < paper);
   for (let y = grid.y0; y <= grid.y1; y++) mask.fill(0, y * w + grid.x0, y * w + grid.x1 + 1);
-  return inkComponents(mask, w, h).flatMap((field) => {
+  return inkComponents(mask, w, h).filter((field) => {
     const size = boxSize(field);
-    const solid = field.pts.length / (size.w * size.h);
-    return solid < 0.5 || touches(field, grid) ? [] : [{ ...field, solid }];
+    return field.pts.length >= 0.5 * size.w * size.h && !touches(field, grid);
   });
 }
 

@@ -1,17 +1,6 @@
 import { expect, test } from 'vitest';
-import { composeEntries, type Wording, wordsOf } from './entries.ts';
-
-test.each([
-  ['H07', 'H7', null],
-  ['x253', null, 253],
-  ['E1 (253)', 'E1', 253],
-  ['E1(9)', 'E1', 9],
-  ['M12 x40', 'M12', 40],
-  ['16?', null, 16],
-  ['H7253', null, null],
-])('“%s”', (text, code, quantity) => {
-  expect(wordsOf(text)).toEqual({ code, quantity });
-});
+import { composeEntries } from './entries.ts';
+import type { Wording } from './wording.ts';
 
 /** Blocks of 60 × 30 pixels in a row, 80 apart, with their codes on them. */
 const blocks = [0, 1, 2].map((i) => ({

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Wording } from './entries.ts';
 import { readAsCount, readAsExpected } from './expected-print.ts';
+import type { Wording } from './wording.ts';
 
 const line = (text: string, chances: Record<string, number>): Wording => ({
   text,

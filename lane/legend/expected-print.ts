@@ -1,6 +1,7 @@
 import { boxSize } from '../glyph/ink.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { maySayCount, type Wording, wordsOf } from './entries.ts';
+import { maySayCount } from './borne-out.ts';
+import { type Wording, wordsOf } from './wording.ts';
 
 /** A code with just the grid's count needs hardly be seen: other print is less like it by far. */
 const ENOUGH = 0.001;

@@ -16,7 +16,7 @@ const LIKELY = 0.02;
 
 /** A line with the little air around it that the model learnt it with. */
 export function withMargin({ x0, x1, y0, y1 }: PixelBox): PixelBox {
-  const margin = Math.max(1, Math.round(0.15 * (y1 - y0 + 1)));
+  const margin = Math.max(2, Math.round(0.15 * (y1 - y0 + 1)));
   return { x0: x0 - 2 * margin, x1: x1 + 2 * margin, y0: y0 - margin, y1: y1 + margin };
 }
 

@@ -4,8 +4,9 @@ import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
-import type { LegendEntry, Wording } from './entries.ts';
+import type { LegendEntry } from './entry.ts';
 import type { PrintedLine } from './print.ts';
+import type { Wording } from './wording.ts';
 
 /** More places than that aren't a legend's gaps. */
 const MOST = 120;
@@ -71,6 +72,12 @@ function continued(places: readonly number[], length: number): number[] {
 const overlaps = (a: PixelBox, b: PixelBox): boolean =>
   a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 
+/** Whether the middle of a place lies on a block. */
+const covers = (block: PixelBox, place: PixelBox): boolean => {
+  const [x, y] = [(place.x0 + place.x1) / 2, middle(place)];
+  return block.x0 <= x && block.x1 >= x && block.y0 <= y && block.y1 >= y;
+};
+
 /**
  * Legends stand in rows and columns: where both meet and no code was found, one must be looked for, and where a quantity
  * stands without its code.
@@ -80,6 +87,7 @@ export function missedCodes(
   entries: readonly LegendEntry[],
   quantities: readonly PixelBox[],
   grid: PixelBox,
+  blocks: readonly Block[],
 ): PrintedLine[] {
   if (!entries.length) return [];
   const lines = entries.map(({ line }) => line);
@@ -104,7 +112,9 @@ export function missedCodes(
     .flatMap((y) => continued(columns, page.w).map((x) => boxAt(anchor, x, y, size)))
     .filter((box) => isFree(box) && !named.some((other) => overlaps(box, other)))
     .sort((a, b) => nearest(a) - nearest(b));
-  return [...named, ...boxes].slice(0, MOST).map((box) => ({ ...box, on: blockUnder(page, box, entries) }));
+  const blockAt = (box: PixelBox) =>
+    blocks.find((block) => covers(block, box)) ?? blockUnder(page, box, entries);
+  return [...named, ...boxes].slice(0, MOST).map((box) => ({ ...box, on: blockAt(box) }));
 }
 
 /** Codes whose quantity wasn't found have it where the others have theirs: one place for each of `open`. */

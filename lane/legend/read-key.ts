@@ -4,21 +4,18 @@ import { cutOut } from '../image/box-pixels.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
-import {
-  codeOfColour,
-  composeEntries,
-  hasColourOf,
-  type LegendEntry,
-  type Wording,
-  wordsOf,
-} from './entries.ts';
+import { codeOfColour, hasColourOf } from './code-by-colour.ts';
+import { composeEntries } from './entries.ts';
+import type { LegendEntry } from './entry.ts';
 import { readAsCount, readAsExpected } from './expected-print.ts';
 import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
 import { grainOf } from './paper.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
 import { sheetAround } from './sheet.ts';
+import { nameUnreadBlocks } from './unread-blocks.ts';
 import { onWhitePaper } from './white-paper.ts';
+import { type Wording, wordsOf } from './wording.ts';
 
 /** On grainy photographs more may look like print than is; the grain is the smallest. */
 const MOST_LINES = 400;
@@ -54,38 +51,42 @@ export async function readKey(
   const blocks = print.blocks.filter(isWanted);
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
-  const wordings = readAsExpected(await read(model, page, lines.slice(0, MOST_LINES)), counts);
+  const wordings = readAsExpected(await readAll(model, page, lines.slice(0, MOST_LINES)), counts);
   const entries = composeEntries(wordings, blocks, counts);
-  const codes = await readCodes(model, page, grid, wordings, entries, counts);
+  const codes = await readCodes(model, page, { grid, blocks, wordings, entries, counts });
   wordings.push(...codes);
   const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
   const quantities = await readQuantities(model, page, more, counts);
-  const key = quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
+  const read = quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
+  const key = [...read, ...nameUnreadBlocks(read, blocks, wordings, counts)];
   // Beads as white as the paper show no blocks; any other page may name a bead, but hardly with its count.
   const isCounted = ({ code, quantity }: LegendEntry) => quantity === counts.get(code);
   return blocks.length || key.every(isCounted) ? key : [];
+}
+
+/** What a first look at a page told. */
+interface Known {
+  grid: PixelBox;
+  blocks: readonly Block[];
+  wordings: readonly Wording[];
+  entries: readonly LegendEntry[];
+  counts: ReadonlyMap<string, number>;
 }
 
 /**
  * Looks for codes in the gaps of a legend's rows and columns. A glance at an empty place may read anything, so only the
  * grid's codes count that no line has named.
  */
-async function readCodes(
-  model: ModelSession,
-  page: PixelImage,
-  grid: PixelBox,
-  wordings: readonly Wording[],
-  entries: readonly LegendEntry[],
-  counts: ReadonlyMap<string, number>,
-): Promise<Wording[]> {
+async function readCodes(model: ModelSession, page: PixelImage, known: Known): Promise<Wording[]> {
+  const { grid, blocks, wordings, entries, counts } = known;
   const quantities = wordings.filter(({ text, sure }) => {
     const { code, quantity } = wordsOf(text);
     return sure >= 0.5 && code === null && quantity !== null;
   });
-  const places = missedCodes(page, entries, quantities, grid);
-  const known = new Set(entries.map(({ code }) => code));
-  const open = [...counts.keys()].filter((code) => !known.has(code));
-  const found = places.length && open.length ? await read(model, page, places) : [];
+  const places = missedCodes(page, entries, quantities, grid, blocks);
+  const named = new Set(entries.map(({ code }) => code));
+  const open = [...counts.keys()].filter((code) => !named.has(code));
+  const found = places.length && open.length ? await readAll(model, page, places) : [];
   return found.flatMap((line) => {
     const { code: read } = wordsOf(line.text);
     if (!read) return [];
@@ -112,7 +113,7 @@ async function readQuantities(
       quantity === null || (!quantitySure && quantity !== counts.get(code)),
   );
   const places = missedQuantities(entries, open);
-  const found = places.length ? await read(model, page, places) : [];
+  const found = places.length ? await readAll(model, page, places) : [];
   return found.flatMap((line, i) => {
     const { code, line: of } = open[i];
     const count = counts.get(code);
@@ -122,7 +123,7 @@ async function readQuantities(
   });
 }
 
-async function read(
+async function readAll(
   model: ModelSession,
   page: PixelImage,
   lines: readonly PrintedLine[],

@@ -1,6 +1,6 @@
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { type LegendEntry, readQuantity } from '../../legend/entries.ts';
+import { type LegendEntry, readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import { gridBox, readKey } from '../../legend/read-key.ts';
 import { gridStats } from '../../legend/scan/grid-colours.ts';

@@ -2,7 +2,7 @@ import { boxSize, countInk, type PixelBox } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
-import { findEqualBars } from '../joined-bars.ts';
+import { findLowBars } from '../joined-bars.ts';
 import { byLeft, centreY, groupRows } from '../scan/state.ts';
 import { findFields, isTinted } from './blocks.ts';
 import type { AppBlock, AppPage } from './page.ts';
@@ -12,6 +12,8 @@ const MOST_PIXELS = 50_000;
 const LEAST_WIDTH = 24;
 /** The usual step from bar to bar. */
 const STEP = 42;
+/** Bars are more solid than print. */
+const BAR = 0.8;
 /** Where a bar's quantity begins, as a share of its width. */
 const QUANTITY_FROM = 0.42;
 
@@ -39,7 +41,8 @@ export function findBars(page: AppPage): AppBlock[] | null {
 function chipRows(page: AppPage): PixelBox[][] {
   const rows: PixelBox[][] = [];
   const fields = findFields(page, isTinted, MOST_PIXELS).filter(({ solid }) => solid >= 0.35);
-  const { bars, others } = findEqualBars(fields);
+  const { bars } = findLowBars(fields.filter(({ solid }) => solid >= BAR));
+  const others = fields.filter((field) => !bars.some((bar) => covers(bar, field)));
   for (const { x0, x1, y0, y1 } of [...bars, ...others]) {
     const chip = { x0, x1, y0, y1 };
     const { w, h } = boxSize(chip);

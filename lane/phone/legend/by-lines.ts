@@ -1,4 +1,4 @@
-import { readQuantity } from '../../legend/entries.ts';
+import { readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import { readKey } from '../../legend/read-key.ts';
 import type { PhoneRun } from '../state.ts';

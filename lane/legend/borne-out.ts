@@ -1,0 +1,67 @@
+import { codeOfColour } from './code-by-colour.ts';
+import { type Draft, sharesRow } from './entry.ts';
+
+/** A reading that the grid bears out counts when it is so likely; of all others each is rare. */
+const POSSIBLE = 0.05;
+
+/** Gives codes that the grid doesn't have, or that a surer line has, to one of the grid's that the line may say as well. */
+export function settleCodes(drafts: readonly Draft[], counts: ReadonlyMap<string, number>): void {
+  const taken = new Map<string, Draft>();
+  for (const draft of drafts) {
+    const other = taken.get(draft.code);
+    if (counts.has(draft.code) && (!other || draft.codeSure > other.codeSure)) taken.set(draft.code, draft);
+  }
+  const settled: Draft[] = [];
+  for (const draft of drafts) {
+    if (taken.get(draft.code) === draft) continue;
+    // Large and small pictures of a page may both have shown the line.
+    const same = settled.find(
+      ({ line }) => line.x0 <= draft.line.x1 && draft.line.x0 <= line.x1 && sharesRow(line, draft.line),
+    );
+    if (same) {
+      draft.code = same.code;
+      continue;
+    }
+    const open = [...counts.keys()].filter((code) => !taken.has(code));
+    const code =
+      likelyCode(draft, open) ?? (draft.block && codeOfColour(draft.code, draft.block.colour, open));
+    if (!code) continue;
+    draft.code = code;
+    taken.set(code, draft);
+    settled.push(draft);
+  }
+}
+
+function likelyCode({ line }: Draft, codes: readonly string[]): string | null {
+  let best: { code: string | null; chance: number } = { code: null, chance: POSSIBLE };
+  for (const code of codes) {
+    const printed = code.length === 2 ? [code, `${code[0]}0${code[1]}`] : [code];
+    for (const form of printed) {
+      const chance = line.chanceOf(line.text.replace(/^[A-Z]\d+/, form));
+      if (chance > best.chance) best = { code, chance };
+    }
+  }
+  return best.code;
+}
+
+/** Print that hardly looks like the grid's count still says it rather than any other number, each of which is rare. */
+const LEAST_LIKE = 0.004;
+const RARER = 10;
+
+/** Whether a line may say a colour's own count, of which it has that chance, though it reads like another number. */
+export const maySayCount = (chance: number, reading: number): boolean =>
+  chance >= LEAST_LIKE && RARER * chance >= reading;
+
+/**
+ * Takes the grid's count for a quantity whose print may as well say that. "17" for 117 has lost a digit, and a single
+ * digit tells too little to outdo a larger number.
+ */
+export function settleQuantity(entry: Draft, count: number | undefined): void {
+  const { quantity, quantityLine } = entry;
+  if (!quantityLine || count === undefined || quantity === count) return;
+  const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
+  if (maySayCount(quantityLine.chanceOf(text), quantityLine.sure)) entry.quantity = count;
+  else if (String(count).includes(String(quantity)) || (count >= 10 && (quantity ?? 0) < 10)) {
+    entry.quantitySure = 0;
+  }
+}

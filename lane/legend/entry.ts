@@ -1,0 +1,44 @@
+import type { Rgb } from '../colour/lab.ts';
+import type { PixelBox } from '../glyph/ink.ts';
+import type { Block } from './blocks.ts';
+import type { Wording } from './wording.ts';
+
+/** One colour of a legend. */
+export interface LegendEntry {
+  /** Normal form: "H2". */
+  code: string;
+  /** As printed; null where none was found or it can't be told. */
+  quantity: number | null;
+  /** The block's colour; null for print without a block. */
+  colour: Rgb | null;
+  box: PixelBox;
+  /** How surely code and quantity were read, 0 to 1. */
+  codeSure: number;
+  quantitySure: number;
+  /** The code's line of print, and the quantity's, which may be the same one. */
+  line: Wording;
+  quantityLine: Wording | null;
+}
+
+/** An entry in the making. */
+export interface Draft extends LegendEntry {
+  block: Block | null;
+}
+
+/** From here on a printed quantity is taken as read, whatever the grid shows. */
+const SURE = 0.7;
+
+/** An entry's quantity where it was surely read, or the grid shows as many; else null. */
+export function readQuantity(
+  { code, quantity, quantitySure }: LegendEntry,
+  counts: ReadonlyMap<string, number>,
+): number | null {
+  return quantity === counts.get(code) || quantitySure >= SURE ? quantity : null;
+}
+
+export const middle = (from: number, to: number) => (from + to) / 2;
+export const height = ({ y0, y1 }: PixelBox) => y1 - y0 + 1;
+
+/** Whether two boxes stand side by side. */
+export const sharesRow = (a: PixelBox, b: PixelBox): boolean =>
+  Math.min(a.y1, b.y1) - Math.max(a.y0, b.y0) >= 0.5 * Math.min(height(a), height(b));
