@@ -41,7 +41,13 @@ export const getSessionsLite = (ctx: EngineContext): Promise<TextModels | null> 
 
 /** A model that few charts need, opened at first use. */
 export const openExtraModel = (ctx: EngineContext, role: string, file: string): Promise<ModelSession> =>
-  loadOnce(ctx, role, async () => ctx.host.openModel(`${filesOf(ctx).folder}/${file}`));
+  loadOnce(ctx, role, async () => {
+    const files = filesOf(ctx);
+    const path = `${files.folder}/${file}`;
+    // The runtime takes far longer to find that out, and is asked for every chart.
+    if ((await files.size(path)) === null) throw new Error(`no model ${path}`);
+    return ctx.host.openModel(path);
+  });
 
 /** A model of the host's own choice, anywhere on its disk; null when it can't be opened. */
 export const openModelFile = (ctx: EngineContext, path: string): Promise<ModelSession | null> =>

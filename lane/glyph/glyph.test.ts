@@ -37,11 +37,22 @@ test('ink is parted from paper at the first best level', () => {
   expect([[50, 200], [7], []].map((levels) => otsuT(counts(levels)))).toEqual([50, 128, 128]);
 });
 
-test('ink that touches by a corner only is two components', () => {
-  expect(inkComponents(mask('##.', '..#'), 3, 2)).toEqual([
-    { pts: [0, 1], x0: 0, x1: 1, y0: 0, y1: 0 },
-    { pts: [5], x0: 2, x1: 2, y0: 1, y1: 1 },
-  ]);
+test.each([
+  ['a corner only is two components', ['##.', '..#'], false, [[0, 1], [5]]],
+  ['a corner is one where corners count', ['##.', '..#'], true, [[0, 1, 5]]],
+  ['the edges of two rows is apart', ['..#', '...', '#..'], true, [[2], [6]]],
+  [
+    'a bow below is one',
+    ['#.#.#', '#.#.#', '###.#'],
+    false,
+    [
+      [0, 2, 5, 7, 10, 11, 12],
+      [4, 9, 14],
+    ],
+  ],
+])('ink that touches by %s', (_, rows, diagonal, components) => {
+  const found = inkComponents(mask(...rows), rows[0].length, rows.length, diagonal);
+  expect(found.map(({ pts }) => [...pts])).toEqual(components);
 });
 
 test.each([

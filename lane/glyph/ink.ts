@@ -77,8 +77,8 @@ export function flood(
 }
 
 export interface InkComponent extends PixelBox {
-  /** Pixel indexes. */
-  pts: number[];
+  /** Pixel indexes, row by row. */
+  pts: Int32Array;
 }
 
 /** Ink that hangs together, by its sides or also by its corners, in the order in which a reader meets it. */
@@ -88,23 +88,87 @@ export function inkComponents(
   h: number,
   diagonal = false,
 ): InkComponent[] {
-  const seen = new Uint8Array(w * h);
+  const { starts, ends, firsts } = joinedRuns(ink, w, h, diagonal);
+  const left = new Int32Array(starts.length);
+  for (let run = 0; run < left.length; run++) left[firstOf(firsts, run)] += ends[run] - starts[run];
   const components: InkComponent[] = [];
-  for (let seed = 0; seed < seen.length; seed++) {
-    if (!ink[seed] || seen[seed]) continue;
-    const pts = flood(w, h, [seed], (pixel) => ink[pixel] > 0, diagonal, seen);
-    const found = { pts, x0: w, x1: 0, y0: h, y1: 0 };
-    for (const pixel of pts) {
-      const x = pixel % w;
-      const y = (pixel - x) / w;
-      found.x0 = Math.min(found.x0, x);
-      found.x1 = Math.max(found.x1, x);
-      found.y0 = Math.min(found.y0, y);
-      found.y1 = Math.max(found.y1, y);
+  const indexOf = new Int32Array(starts.length);
+  for (let run = 0; run < starts.length; run++) {
+    const [start, end] = [starts[run], ends[run]];
+    const y = Math.floor(start / w);
+    const first = firstOf(firsts, run);
+    if (first === run) {
+      indexOf[run] = components.push({ pts: new Int32Array(left[run]), x0: w, x1: 0, y0: y, y1: y }) - 1;
     }
-    components.push(found);
+    const component = components[indexOf[first]];
+    const { pts } = component;
+    component.x0 = Math.min(component.x0, start - y * w);
+    component.x1 = Math.max(component.x1, end - 1 - y * w);
+    component.y1 = y;
+    let to = pts.length - left[first];
+    for (let pixel = start; pixel < end; pixel++) pts[to++] = pixel;
+    left[first] -= end - start;
   }
   return components;
+}
+
+/** Each row's runs of ink, from their first pixel to the one behind the last, and which earlier run each hangs on. */
+interface Runs {
+  starts: Int32Array;
+  ends: Int32Array;
+  firsts: Int32Array;
+}
+
+/** Whole runs are joined with those above them: a page has far fewer of them than pixels. */
+function joinedRuns(ink: ArrayLike<number>, w: number, h: number, diagonal: boolean): Runs {
+  const count = countRuns(ink, w, h);
+  const starts = new Int32Array(count);
+  const ends = new Int32Array(count);
+  const firsts = new Int32Array(count).map((_, run) => run);
+  const reach = Number(diagonal);
+  let run = 0;
+  let above = 0;
+  for (let y = 0; y < h; y++) {
+    const rowStart = run;
+    const rowEnd = (y + 1) * w;
+    for (let pixel = y * w; pixel < rowEnd; pixel++) {
+      if (!(ink[pixel] > 0)) continue;
+      starts[run] = pixel;
+      while (pixel < rowEnd && ink[pixel] > 0) pixel++;
+      ends[run] = pixel;
+      while (above < rowStart && ends[above] + w + reach <= starts[run]) above++;
+      for (let other = above; other < rowStart && starts[other] + w < pixel + reach; other++) {
+        const a = firstOf(firsts, other);
+        const b = firstOf(firsts, run);
+        firsts[Math.max(a, b)] = Math.min(a, b);
+      }
+      run++;
+    }
+    above = rowStart;
+  }
+  return { starts, ends, firsts };
+}
+
+function countRuns(ink: ArrayLike<number>, w: number, h: number): number {
+  let count = 0;
+  for (let y = 0; y < h; y++) {
+    let wasInk = false;
+    for (let pixel = y * w; pixel < (y + 1) * w; pixel++) {
+      const isInk = ink[pixel] > 0;
+      if (isInk && !wasInk) count++;
+      wasInk = isInk;
+    }
+  }
+  return count;
+}
+
+/** The first of all runs that one hangs together with; the way there is cut short for the next time. */
+function firstOf(firsts: Int32Array, run: number): number {
+  while (firsts[run] !== run) {
+    firsts[run] = firsts[firsts[run]];
+    run = firsts[run];
+  }
+  return run;
 }
 
 /** Clears ink with fewer than two inked neighbours, row by row, each pixel seeing what the sweep left so far. */

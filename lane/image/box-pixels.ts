@@ -3,16 +3,17 @@ import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from './types.ts';
 
 /** The places of a box's pixels, row by row, without those beyond the picture's edge. */
-export function pixelsIn({ w, h }: Pick<PixelImage, 'w' | 'h'>, box: PixelBox): number[] {
-  const pixels: number[] = [];
-  for (let y = Math.max(0, box.y0); y <= Math.min(h - 1, box.y1); y++) {
-    for (let x = Math.max(0, box.x0); x <= Math.min(w - 1, box.x1); x++) pixels.push(y * w + x);
-  }
-  return pixels;
+export function pixelsIn({ w, h }: Pick<PixelImage, 'w' | 'h'>, box: PixelBox): Int32Array {
+  const [x0, y0] = [Math.max(0, box.x0), Math.max(0, box.y0)];
+  const columns = Math.max(0, Math.min(w - 1, box.x1) - x0 + 1);
+  const rows = Math.max(0, Math.min(h - 1, box.y1) - y0 + 1);
+  return new Int32Array(columns * rows).map(
+    (_, i) => (y0 + Math.floor(i / columns)) * w + x0 + (i % columns),
+  );
 }
 
 /** The colour that most pixels have, to sixteen levels a channel; the darkest on ties. */
-export function commonestColour(rgb: Uint8Array, pixels: readonly number[]): Rgb {
+export function commonestColour(rgb: Uint8Array, pixels: Int32Array): Rgb {
   const counts = new Uint32Array(4096);
   for (const pixel of pixels) {
     counts[((rgb[3 * pixel] >> 4) << 8) | ((rgb[3 * pixel + 1] >> 4) << 4) | (rgb[3 * pixel + 2] >> 4)]++;

@@ -121,11 +121,13 @@ function findBars(image: PixelImage, grid: PixelBox, onPaper: readonly InkCompon
 
 /** The colour of a bar above and below its print. */
 function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb {
-  const margins = [y0 + 2, y1 - 2].flatMap((y) => pixelsIn(image, { x0: x0 + 2, x1: x1 - 2, y0: y, y1: y }));
-  return medianColour(image, margins);
+  const margins = [y0 + 2, y1 - 2].flatMap((y) => [
+    ...pixelsIn(image, { x0: x0 + 2, x1: x1 - 2, y0: y, y1: y }),
+  ]);
+  return medianColour(image, Int32Array.from(margins));
 }
 
-const medianColour = ({ rgb }: PixelImage, pixels: readonly number[]): Rgb => {
+const medianColour = ({ rgb }: PixelImage, pixels: Int32Array): Rgb => {
   const channel = (offset: number) => upperMedian(pixels.map((pixel) => rgb[pixel * 3 + offset]));
   return [channel(0), channel(1), channel(2)];
 };
@@ -141,7 +143,7 @@ function shares(part: PixelBox, whole: PixelBox): number {
 /** The columns and rows that are full of a colour; null when there is too little of it, as where several blocks touch. */
 function areaOfColour(
   { rgb, w }: PixelImage,
-  pixels: readonly number[],
+  pixels: Int32Array,
   box: PixelBox,
   colour: Rgb,
 ): PixelBox | null {

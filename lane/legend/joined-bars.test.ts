@@ -29,7 +29,7 @@ test('a field whose colour changes is several bars', () => {
     const share = Math.max(0, Math.min(1, ((pixel % w) - 28) / 3));
     rgb.set([230 - 80 * share, 140, 170], 3 * pixel);
   }
-  const field = { x0: 0, x1: 59, y0: 0, y1: 9, pts: Array.from({ length: w * h }, (_, i) => i) };
+  const field = { x0: 0, x1: 59, y0: 0, y1: 9, pts: Int32Array.from({ length: w * h }, (_, i) => i) };
   const [left, right] = cutByColour({ rgb, w, h }, field);
   expect(left.x1 + 1).toBe(right.x0);
   expect(Math.abs(right.x0 - 29)).toBeLessThan(3);

@@ -98,8 +98,8 @@ const OTHER_COLOUR = 45;
 /** What hangs together may be several bars side by side, whose colours run into each other. */
 export function cutByColour(
   { rgb, w }: PixelImage,
-  field: PixelBox & { pts: readonly number[] },
-): (PixelBox & { pts: readonly number[] })[] {
+  field: PixelBox & { pts: Int32Array },
+): (PixelBox & { pts: Int32Array })[] {
   const width = widthOf(field);
   const sums = Array.from({ length: width }, () => [0, 0, 0, 0]);
   for (const pixel of field.pts) {

@@ -75,24 +75,31 @@ function isEven(image: PixelImage, grid: PixelBox, ground: Rgb): boolean {
 /** Least squares over all ground that looks like the paper known so far; null where hardly any does. */
 function fitPaper(image: PixelImage, grid: PixelBox, known: Paper) {
   const { rgb, w, h } = image;
+  const [red, green, blue] = known;
+  const off = ([level, across, down]: Slope, x: number, y: number, value: number) =>
+    Math.abs(value - level - across * x - down * y);
   // Sums of 1, x, y and their products, and of each channel with them; x and y count from the picture's middle.
-  const sums = new Float64Array(6);
+  let [n, sx, sy, xx, xy, yy] = [0, 0, 0, 0, 0, 0];
   const levels = [0, 1, 2].map(() => new Float64Array(3));
   forGround(image, grid, (x, y, at) => {
-    const off = known.reduce(
-      (sum, [level, across, down], channel) =>
-        sum + Math.abs(rgb[at + channel] - level - across * x - down * y),
-      0,
-    );
-    if (off > REACH) return;
-    const place = [1, x - w / 2, y - h / 2] as const;
-    for (const [i, [a, b]] of PRODUCTS.entries()) sums[i] += place[a] * place[b];
-    for (const [channel, level] of levels.entries()) {
-      for (let i = 0; i < 3; i++) level[i] += place[i] * rgb[at + channel];
+    const apart = off(red, x, y, rgb[at]) + off(green, x, y, rgb[at + 1]) + off(blue, x, y, rgb[at + 2]);
+    if (apart > REACH) return;
+    const [dx, dy] = [x - w / 2, y - h / 2];
+    n++;
+    sx += dx;
+    sy += dy;
+    xx += dx * dx;
+    xy += dx * dy;
+    yy += dy * dy;
+    for (let channel = 0; channel < 3; channel++) {
+      const value = rgb[at + channel];
+      const level = levels[channel];
+      level[0] += value;
+      level[1] += dx * value;
+      level[2] += dy * value;
     }
   });
-  if (sums[0] < 100) return null;
-  const [n, sx, sy, xx, xy, yy] = sums;
+  if (n < 100) return null;
   const determinant = n * (xx * yy - xy * xy) - sx * (sx * yy - xy * sy) + sy * (sx * xy - xx * sy);
   if (Math.abs(determinant) < 1e-6 * n * xx * yy) return null;
   return levels.map(([l, lx, ly]): Slope => {
@@ -104,15 +111,6 @@ function fitPaper(image: PixelImage, grid: PixelBox, known: Paper) {
     return [level - (across * w) / 2 - (down * h) / 2, across, down];
   }) as unknown as Paper;
 }
-
-const PRODUCTS = [
-  [0, 0],
-  [0, 1],
-  [0, 2],
-  [1, 1],
-  [1, 2],
-  [2, 2],
-] as const;
 
 /** How much neighbouring pixels of white paper differ where they differ much: next to nothing on screenshots. */
 export function grainOf(page: PixelImage, grid: PixelBox): number {

@@ -19,10 +19,10 @@ export function onWhitePaper(image: PixelImage, grid: PixelBox): PixelImage {
     // Light changes so slowly that a few rows share it.
     if (y % 4 === 0) {
       const light = shade(y);
-      for (let i = 0; i < gain.length; i++) {
-        const [level, across, down] = paper[i % 3];
-        const x = (i - (i % 3)) / 3;
-        gain[i] = 255 / Math.max(60, (level + across * x + down * y) * light[x]);
+      for (const [channel, [level, across, down]] of paper.entries()) {
+        for (let x = 0; x < w; x++) {
+          gain[3 * x + channel] = 255 / Math.max(60, (level + across * x + down * y) * light[x]);
+        }
       }
     }
     const row = 3 * w * y;
@@ -63,12 +63,16 @@ function shadeOf(image: PixelImage, grid: PixelBox, paper: Paper): (y: number) =
   return (y) => {
     const v = ((y + 0.5) / h) * TILES - 0.5;
     const row = Math.floor(v);
-    for (let x = 0; x < w; x++) {
-      const u = ((x + 0.5) / w) * TILES - 0.5;
-      const column = Math.floor(u);
-      const above = at(column, row) + (at(column + 1, row) - at(column, row)) * (u - column);
-      const below = at(column, row + 1) + (at(column + 1, row + 1) - at(column, row + 1)) * (u - column);
-      light[x] = above + (below - above) * (v - row);
+    for (let column = -1, x = 0; column < TILES; column++) {
+      const [left, right] = [at(column, row), at(column + 1, row)];
+      const [lowerLeft, lowerRight] = [at(column, row + 1), at(column + 1, row + 1)];
+      for (; x < w; x++) {
+        const u = ((x + 0.5) / w) * TILES - 0.5;
+        if (u >= column + 1) break;
+        const above = left + (right - left) * (u - column);
+        const below = lowerLeft + (lowerRight - lowerLeft) * (u - column);
+        light[x] = above + (below - above) * (v - row);
+      }
     }
     return light;
   };

@@ -7,7 +7,7 @@ import type { Candidate } from './state.ts';
 const DARK = 240;
 const BRIGHT = 630;
 
-export function meanColour({ rgb }: PixelImage, pixels: readonly number[]): Rgb {
+export function meanColour({ rgb }: PixelImage, pixels: readonly number[] | Int32Array): Rgb {
   const sum = [0, 0, 0];
   for (const pixel of pixels) for (let i = 0; i < 3; i++) sum[i] += rgb[pixel * 3 + i];
   return sum.map((channel) => Math.round(channel / pixels.length)) as unknown as Rgb;
@@ -18,7 +18,7 @@ export function blockColour(image: PixelImage, block: Candidate): Rgb {
   const { rgb } = image;
   const { pixels, count, mean } = block;
   const sumOf = (pixel: number) => rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2];
-  const meanOf = (some: readonly number[]) => (some.length ? meanColour(image, some) : mean);
+  const meanOf = (some: Int32Array) => (some.length ? meanColour(image, some) : mean);
   const bright = pixels.filter((pixel) => sumOf(pixel) > BRIGHT);
   if (bright.length >= 0.4 * count) {
     const inner = pixelsIn(image, middleOf(block)).filter((pixel) => sumOf(pixel) > BRIGHT);

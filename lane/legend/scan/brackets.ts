@@ -132,7 +132,7 @@ function mergeStrokes(parts: InkComponent[]): InkComponent[] {
       const [first, second] = [Math.min(i, j), Math.max(i, j)];
       const [a, b] = [joined[first], joined[second]];
       joined[first] = {
-        pts: [...a.pts, ...b.pts],
+        pts: Int32Array.from([...a.pts, ...b.pts]),
         x0: Math.min(a.x0, b.x0),
         x1: Math.max(a.x1, b.x1),
         y0: Math.min(a.y0, b.y0),

@@ -112,7 +112,7 @@ export function colourSlot({ image }: ScanView, gap: Gap, { coloured }: GapPixel
     y0: Math.round(centre - height / 2),
     y1: Math.round(centre + height / 2),
     count: coloured.length,
-    pixels: [],
+    pixels: new Int32Array(),
     mean,
     colour: mean,
     slot: 'colour',
@@ -122,5 +122,12 @@ export function colourSlot({ image }: ScanView, gap: Gap, { coloured }: GapPixel
 export function textSlot({ width }: Gap, { print, textArea }: GapPixels): Candidate | null {
   if (!print.count || print.count < Math.max(20, 0.006 * textArea)) return null;
   const white: Rgb = [255, 255, 255];
-  return { ...print, pixels: [], mean: white, colour: white, slot: 'text', slotSize: Math.round(width) };
+  return {
+    ...print,
+    pixels: new Int32Array(),
+    mean: white,
+    colour: white,
+    slot: 'text',
+    slotSize: Math.round(width),
+  };
 }

@@ -35,7 +35,7 @@ export interface Candidate extends PixelBox {
   /** Pixels that speak for the block. */
   count: number;
   /** The block's own pixels, as places in the picture; none for slots and widened remnants. */
-  pixels: readonly number[];
+  pixels: Int32Array;
   /** Their mean colour. */
   mean: Rgb;
   /** The block's colour without its print; null until it is measured. */
