@@ -44,7 +44,7 @@ interface Reading {
   /** Beads read where the chart has none. */
   invented: number;
   seconds: number;
-  /** The app would show the grid without a word of warning. */
+  /** The app would show the grid without a word of warning, but for what it says of every chart without a key. */
   calledGood: boolean;
 }
 
@@ -58,7 +58,8 @@ function createReader(switches: Switches) {
     const reading = await engine.recognizeOpenly(new Uint8Array());
     const seconds = (performance.now() - start) / 1000;
     const answer = judge(reading);
-    const calledGood = answer.ok && 'readFailed' in answer && !answer.readFailed;
+    const isRead = answer.ok && 'readFailed' in answer && !answer.readFailed;
+    const calledGood = isRead && !reading.run.grid.isSizeDoubted;
     return { ...compare(reading.answer, chart), seconds, calledGood };
   };
 }
@@ -125,7 +126,15 @@ export async function bench(...said: string[]): Promise<void> {
   const isPhone = words[0] === 'phone';
   const [part = '', charts = '20', seed = '0'] = isPhone ? words.slice(1) : words;
   const read = isPhone ? createPhoneBench(switches) : createReader(switches);
-  const columns = ['exact', 'refused', 'WRONG, called good', 'beads right', 'invented', 's a chart'];
+  const columns = [
+    'exact',
+    'though doubted',
+    'refused',
+    'WRONG, called good',
+    'beads right',
+    'invented',
+    's a chart',
+  ];
   console.log('charts'.padEnd(32), ...columns.map((column) => column.padStart(column.length + 2)));
   for (const [kind, draw] of kindsNamed(part)) {
     const readings: Reading[] = [];
@@ -135,6 +144,7 @@ export async function bench(...said: string[]): Promise<void> {
     const beadsRight = (100 * sum(({ right }) => right)) / sum(({ beads }) => beads);
     const figures = [
       sum(({ exact }) => Number(exact)),
+      sum(({ exact, calledGood }) => Number(exact && !calledGood)),
       sum(({ exact, calledGood }) => Number(!exact && !calledGood)),
       sum(({ exact, calledGood }) => Number(!exact && calledGood)),
       `${beadsRight.toFixed(1)} %`,

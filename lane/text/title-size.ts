@@ -4,8 +4,8 @@ import { type Axis, type AxisCells, other, type Span } from '../lattice/axis.ts'
 import { measureBorders } from '../lattice/borders.ts';
 import { geometryOf, gridOf } from '../lattice/geometry.ts';
 
-/** A grid further off than this isn't the one that the title means. */
-const FURTHEST = 2.2;
+/** A grid further off than this isn't the one that the title means, or its cells were cut in two. */
+const FURTHEST = 1.7;
 
 /** The lattice with as many columns and rows as a title says, where they are printed; null when it has them. */
 export function sizedAs(
