@@ -44,7 +44,7 @@ export async function bench(part = '', charts = '20', seed = '0'): Promise<void>
         }
       }
       const start = performance.now();
-      const size = await readTitle(ctx, picture, truth.lattice);
+      const size = await readTitle(ctx, picture, truth.lattice, false);
       titles.ms += performance.now() - start;
       const names = /\d[x×]\d/.test(truth.title?.text ?? '');
       titles.all += Number(names);

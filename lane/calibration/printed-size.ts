@@ -22,7 +22,7 @@ export async function settleSize(
 ): Promise<GridGeometry | null> {
   try {
     const counted = chipDigitText ? await sizeByRulers(chipDigitText, image, loc, isPhoto) : null;
-    const printed = await trustTitle(ctx, image, loc, counted);
+    const printed = await trustTitle(ctx, image, loc, counted, isPhoto);
     if (!printed || (printed !== loc && (await losesCodes(cell, image, loc, printed, 1)))) return null;
     return { ...printed, rocrFixed: true };
   } catch (error) {
@@ -37,9 +37,10 @@ async function trustTitle(
   image: PixelImage,
   found: GridGeometry,
   counted: GridGeometry | null,
+  isPhoto: boolean,
 ): Promise<GridGeometry | null> {
   const loc = counted ?? found;
-  const title = await readTitle(ctx, image, loc);
+  const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
   if (!title) return counted;
   const { cols, rows } = title;

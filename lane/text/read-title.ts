@@ -14,9 +14,10 @@ export async function readTitle(
   ctx: EngineContext,
   image: PixelImage,
   loc: GridGeometry,
+  isPhoto: boolean,
 ): Promise<DeclaredSize | null> {
   const { rgb, w } = image;
-  const lines = titleLines(image, Math.min(image.h, Math.round(loc.originY + 2 * loc.pitchY)));
+  const lines = titleLines(image, loc, isPhoto);
   if (!lines.length) return null;
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
@@ -24,7 +25,9 @@ export async function readTitle(
   for (const words of lines) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
     const reads = await ppRecVariants(models.ppRec, vocab, rgb, w, words, [scale]);
-    const text = reads.map((read) => (read.conf >= 0.5 ? read.text : '')).join(' ');
+    const text = reads
+      .map((read, i) => (words[i].isGlued ? '' : ' ') + (read.conf >= 0.5 ? read.text : ''))
+      .join('');
     trace(ctx, 'TITLE', () => text);
     const declared = declaredIn(text, loc);
     if (declared) return declared;

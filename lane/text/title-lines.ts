@@ -1,11 +1,17 @@
 import type { PixelBox } from '../glyph/ink.ts';
+import { cutOut } from '../image/cut.ts';
 import { luma709 } from '../image/luma.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { type Run, runLength, runsOf } from '../math/runs.ts';
 
-/** How much darker than the paper ink is. */
+/** How much darker than the paper ink is, and what share of the paper's brightness in dim light. */
 const DARKER = 50;
+const DARKER_SHARE = 0.3;
+/** How far beyond the grid's columns print is looked for on photographs, in cells: further off may lie a table. */
+const BESIDE = 1.5;
+/** A row of print crosses more strokes than one through a sheet's edges. */
+const STROKES = 3;
 const LOWEST = 8;
 const HIGHEST = 0.1;
 /** Lines in which a title is looked for, and how many parts far from each other one may have: keys and rulers have more. */
@@ -14,29 +20,42 @@ const PARTS = 3;
 /** The gap between such parts, and between words, as shares of a line's height. */
 const APART = 2;
 const SPACE = 0.26;
+/** A word's length that the text reader takes, in heights. */
+const LONGEST = 5;
 /** Digits stand in columns of this width: around a "1" there's more paper. */
 const DIGIT = 0.5;
 
-/** Lines of print down to a row of the picture that may be titles, the lowest first, each cut into words. */
-export function titleLines(image: PixelImage, end: number): PixelBox[][] {
-  const { rgb, w } = image;
-  const luma = new Uint8Array(w * end);
-  for (let i = 0; i < luma.length; i++) luma[i] = luma709(rgb, i * 3);
-  const isInk = darkerThanPaper(luma, w, end);
+/** A word of a line; a long one is cut into parts, each glued to the one before it. */
+export interface TitleWord extends PixelBox {
+  isGlued: boolean;
+}
 
-  const lines: PixelBox[][] = [];
-  const highest = HIGHEST * Math.max(w, image.h);
+/** Lines of print above a grid that may be titles, the lowest first, each cut into words. */
+export function titleLines(
+  image: PixelImage,
+  { originX, originY, cols, pitchX, pitchY }: GridGeometry,
+  isPhoto: boolean,
+): TitleWord[][] {
+  const left = isPhoto ? Math.max(0, Math.round(originX - BESIDE * pitchX)) : 0;
+  const right = isPhoto ? Math.min(image.w, Math.round(originX + (cols + BESIDE) * pitchX)) : image.w;
+  const part = cutOut(image, left, 0, right - left, Math.min(image.h, Math.round(originY + 2 * pitchY)));
+  const { w, h } = part;
+  const luma = Uint8Array.from({ length: w * h }, (_, i) => luma709(part.rgb, i * 3));
+  const isInk = darkerThanPaper(luma, w, h);
+
+  const lines: TitleWord[][] = [];
+  const highest = HIGHEST * Math.max(image.w, image.h);
   let bottom = -1;
-  for (let y = end - 1; y >= -1 && lines.length < LINES; y--) {
-    let ink = 0;
-    for (let x = 0; y >= 0 && x < w; x += 2) ink += Number(isInk(x, y));
-    if (ink >= Math.max(3, 0.002 * w)) {
+  for (let y = h - 1; y >= -1 && lines.length < LINES; y--) {
+    let strokes = 0;
+    for (let x = 1; y >= 0 && x < w; x++) strokes += Number(isInk(x, y) && !isInk(x - 1, y));
+    if (strokes >= STROKES) {
       if (bottom < 0) bottom = y;
       continue;
     }
     if (bottom - y >= LOWEST && bottom - y < highest) {
-      const words = wordsBetween(isInk, image, y + 1, bottom);
-      if (words) lines.push(words);
+      const words = wordsBetween(isInk, part, y + 1, bottom);
+      if (words) lines.push(words.map((word) => ({ ...word, x0: word.x0 + left, x1: word.x1 + left })));
     }
     bottom = -1;
   }
@@ -68,7 +87,8 @@ function darkerThanPaper(luma: Uint8Array, w: number, h: number): (x: number, y:
   const darkest = grounds.map((row) =>
     row.map((ground, i) => Math.min(ground, row[i - 1] ?? 255, row[i + 1] ?? 255)),
   );
-  return (x, y) => luma[y * w + x] < darkest[Math.floor(y / patch.h)][Math.floor(x / patch.w)] - DARKER;
+  const limits = darkest.map((row) => row.map((ground) => ground - Math.min(DARKER, DARKER_SHARE * ground)));
+  return (x, y) => luma[y * w + x] < limits[Math.floor(y / patch.h)][Math.floor(x / patch.w)];
 }
 
 /** The words between two rows; null where they lie scattered. */
@@ -77,31 +97,44 @@ function wordsBetween(
   { w, h }: PixelImage,
   y0: number,
   y1: number,
-): PixelBox[] | null {
+): TitleWord[] | null {
   const height = y1 - y0 + 1;
   const isInked = Array.from({ length: w }, (_, x) => {
     let y = y0;
     while (y <= y1 && !isInk(x, y)) y++;
     return Number(y <= y1);
   });
-  const words: Run[] = [];
+  const words: Run[][] = [];
   let parts = 1;
-  let narrow = 0;
   for (const glyph of runsOf(isInked, Boolean)) {
     const word = words[words.length - 1];
-    const gap = word ? glyph[0] - word[1] - 1 : 0;
-    const lacking = Math.max(0, DIGIT * height - runLength(glyph)) / 2;
-    if (word && gap - narrow - lacking <= SPACE * height) word[1] = glyph[1];
-    else words.push([...glyph]);
-    narrow = lacking;
+    const before = word?.[word.length - 1];
+    const gap = before ? glyph[0] - before[1] - 1 : 0;
+    const lacking = (run: Run) => Math.max(0, DIGIT * height - runLength(run)) / 2;
+    if (before && gap - lacking(before) - lacking(glyph) <= SPACE * height) word.push(glyph);
+    else words.push([glyph]);
     parts += Number(gap > APART * height);
   }
   if (parts > PARTS) return null;
   const room = Math.ceil(0.12 * height);
-  return words.map(([x0, x1]) => ({
-    x0: Math.max(0, x0 - room),
-    x1: Math.min(w - 1, x1 + room),
-    y0: Math.max(0, y0 - room),
-    y1: Math.min(h - 1, y1 + room),
-  }));
+  return words.flatMap((word) =>
+    readableParts(word, LONGEST * height).map((glyphs, i) => ({
+      x0: Math.max(0, glyphs[0][0] - room),
+      x1: Math.min(w - 1, glyphs[glyphs.length - 1][1] + room),
+      y0: Math.max(0, y0 - room),
+      y1: Math.min(h - 1, y1 + room),
+      isGlued: i > 0,
+    })),
+  );
+}
+
+/** Halves a word at its widest gaps until no part is longer than the text reader takes without squeezing it. */
+function readableParts(word: readonly Run[], longest: number): (readonly Run[])[] {
+  const length = word[word.length - 1][1] - word[0][0] + 1;
+  if (length <= longest || word.length < 4) return [word];
+  const gapBefore = (i: number) => word[i][0] - word[i - 1][1];
+  let cut = word.length >> 1;
+  for (let i = Math.ceil(word.length / 4); i <= 0.75 * word.length; i++)
+    if (gapBefore(i) > gapBefore(cut)) cut = i;
+  return [word.slice(0, cut), word.slice(cut)].flatMap((part) => readableParts(part, longest));
 }

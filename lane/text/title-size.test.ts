@@ -25,7 +25,7 @@ test('a title says how many of the cells found are the grid’s', async () => {
   const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
   const ctx = createContext({ ...nodeHost, env: {} });
   const title = { cols: 30, rows: 24, total: truth.title?.total ?? null };
-  expect(await readTitle(ctx, picture, wrong)).toMatchObject(title);
+  expect(await readTitle(ctx, picture, wrong, false)).toMatchObject(title);
   expect(sizedAs(picture, wrong, title)).toMatchObject(size);
   expect(sizedAs(picture, truth.lattice, title)).toBeNull();
 });
