@@ -22,7 +22,8 @@ export async function settleSize(
 ): Promise<GridGeometry | null> {
   try {
     const counted = chipDigitText ? await sizeByRulers(chipDigitText, image, loc, isPhoto) : null;
-    const printed = await trustTitle(ctx, image, loc, counted, isPhoto);
+    // Only where a sheet is bent may rulers miscount.
+    const printed = counted && !isPhoto ? counted : await trustTitle(ctx, image, loc, counted, isPhoto);
     if (!printed || (printed !== loc && (await losesCodes(cell, image, loc, printed, 1)))) return null;
     return { ...printed, rocrFixed: true };
   } catch (error) {
@@ -31,7 +32,7 @@ export async function settleSize(
   }
 }
 
-/** A title is seldom misread by a few cells. Rulers are where a sheet is bent; yet they tell where the first cell is. */
+/** A title is seldom misread by a few cells; yet only rulers tell where the first cell is. */
 async function trustTitle(
   ctx: EngineContext,
   image: PixelImage,
