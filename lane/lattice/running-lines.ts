@@ -29,8 +29,6 @@ const FAINTEST_PRINT = 4;
 const PRINTED = 3.5;
 /** A single number has to stand out more. */
 const SINGLE = 7;
-/** A bold line beside a cell's middle is no unrest, in levels of brightness. */
-const MOST_UNREST = 20;
 /** Pixels from a line at which the paper beside it is seen. */
 const BESIDE = 3;
 /** The edge of a bead or of a digit counts no more than a clear line. */
@@ -151,15 +149,16 @@ function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first,
  */
 function isUnprinted(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): boolean {
   const print: number[] = [];
-  let unrest = 0;
+  const unrest: number[] = [];
   for (let cell = first; cell <= last; cell++) {
     const place = (share: number) => Math.max(0, Math.round(origin + (cell + share) * pitch));
     const brightness = ([from, to]: Span) => mean(light.subarray(place(from), place(to) + 1));
     const [before, after] = [brightness(BEFORE_PRINT), brightness(AFTER_PRINT)];
     print.push(differenceFromBoth(brightness(PRINT), before, after));
-    unrest += Math.min(MOST_UNREST, Math.abs(after - before) / 2) ** 2;
+    unrest.push(Math.abs(after - before));
   }
-  const noise = 1 + Math.sqrt(unrest / print.length);
+  // Bold lines and wide numbers beside some cells' middles are no unrest.
+  const noise = 1 + 0.74 * median(unrest);
   const isFaint = (value: number, least: number) => Math.abs(value) < Math.max(FAINTEST_PRINT, least * noise);
   const isUnnumbered = (every: number) =>
     print.slice(0, every).every((_, start) => {
