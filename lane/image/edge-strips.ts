@@ -24,7 +24,9 @@ export function shrunkGreen({ rgb, w, h }: PixelImage, factor: number): Grey {
     let from = y * w * 3 + 1;
     const row = Math.floor(y / factor) * small.w;
     for (let x = row; x < row + small.w; x++) {
-      for (let i = 0; i < factor; i++, from += 3) light[x] += rgb[from];
+      let sum = 0;
+      for (let i = 0; i < factor; i++, from += 3) sum += rgb[from];
+      light[x] += sum;
     }
   }
   for (let i = 0; i < light.length; i++) light[i] /= factor * factor;

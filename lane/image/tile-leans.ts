@@ -56,20 +56,20 @@ function measureLean(
   across: number,
 ): { lean: number; ink: number } | null {
   const { edges, length } = strips;
-  const sums = new Float32Array(TILE);
   const contrasts = new Float32Array(2 * STEPS + 1);
+  const starts = new Int32Array(DEPTH);
   let ink = 0;
   for (let i = 0; i < contrasts.length; i++) {
-    sums.fill(0);
     for (let strip = 0; strip < DEPTH; strip++) {
       const shift = Math.round((strip + 0.5 - DEPTH / 2) * STRIP * (i - STEPS) * STEP);
       const start = Math.max(0, Math.min(length - TILE, along + shift));
-      const from = (across / STRIP + strip) * length + start;
-      for (let t = 0; t < TILE; t++) sums[t] += edges[from + t];
+      starts[strip] = (across / STRIP + strip) * length + start;
     }
     let sum = 0;
     let squares = 0;
-    for (const value of sums) {
+    for (let t = 0; t < TILE; t++) {
+      let value = 0;
+      for (let strip = 0; strip < DEPTH; strip++) value += edges[starts[strip] + t];
       sum += value;
       squares += value * value;
     }
