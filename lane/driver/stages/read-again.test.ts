@@ -87,41 +87,38 @@ const OK = { ok: true } as RecognitionResult;
 const REFUSED = { ok: false } as RecognitionResult;
 
 test.each([
-  ['the codes were still hard to read', {}, OK, OK],
-  ['there it isn’t found', {}, REFUSED, null],
-  ['the codes were read well', { routeRate: 0.4 }, OK, null],
-])(
-  'a lattice that was moved and seems halved is looked for where it was, if %s',
-  async (_, read, found, answer) => {
-    const cols = 42;
-    const codes = Array.from(
-      { length: cols * cols },
-      (_, i) => `A${1 + ((((i % cols) >> 1) + (Math.floor(i / cols) >> 1)) % 3)}`,
-    );
-    const loc = {
-      originX: 0,
-      originY: 0,
-      pitchX: 1,
-      pitchY: 1,
-      cols,
-      rows: cols,
-      oycalibAdopt: { dy: 1, base: 1, m: 2 },
-    };
-    const picture = {
-      rgb: new Uint8Array(3 * cols * cols),
-      w: cols,
-      h: cols,
-      scale: 1,
-      file: FILE,
-      taken: null,
-    };
-    const sessions = { cell: colourReader } as ModelSessions;
-    const run = createRun({ t0: 0, sessions, marks: {}, picture, given: null, keepsOrigins: true });
-    Object.assign(run.grid, { loc, codes, rows: cols, routed2: true, routeRate: 0.5, ...read });
-    await readAgain(testContext(), run, async (_, { pitch2x }) => ({
-      answer: pitch2x ? REFUSED : found,
-      run,
-    }));
-    expect(run.answer).toBe(answer);
-  },
-);
+  ['is looked for anew, unmoved', {}, OK, OK],
+  ['stays when none is found unmoved', {}, REFUSED, null],
+  ['stays when its codes were read well', { routeRate: 0.4 }, OK, null],
+])('a lattice that was moved onto its codes and only seems halved %s', async (_, read, found, answer) => {
+  const cols = 42;
+  const codes = Array.from(
+    { length: cols * cols },
+    (_, i) => `A${1 + ((((i % cols) >> 1) + (Math.floor(i / cols) >> 1)) % 3)}`,
+  );
+  const loc = {
+    originX: 0,
+    originY: 0,
+    pitchX: 1,
+    pitchY: 1,
+    cols,
+    rows: cols,
+    oycalibAdopt: { dy: 1, base: 1, m: 2 },
+  };
+  const picture = {
+    rgb: new Uint8Array(3 * cols * cols),
+    w: cols,
+    h: cols,
+    scale: 1,
+    file: FILE,
+    taken: null,
+  };
+  const sessions = { cell: colourReader } as ModelSessions;
+  const run = createRun({ t0: 0, sessions, marks: {}, picture, given: null, keepsOrigins: true });
+  Object.assign(run.grid, { loc, codes, rows: cols, routed2: true, routeRate: 0.5, ...read });
+  await readAgain(testContext(), run, async (_, { keepsOrigin }) => ({
+    answer: keepsOrigin ? found : REFUSED,
+    run,
+  }));
+  expect(run.answer).toBe(answer);
+});
