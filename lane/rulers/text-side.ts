@@ -4,7 +4,14 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Axis, AxisCells } from '../lattice/axis.ts';
 import { gridOf } from '../lattice/geometry.ts';
 import { median } from '../math/numeric.ts';
-import { detectText, type NativeDetector, type Region, SHORT_SIDE, type TextBox } from '../text/detect.ts';
+import {
+  boundedShortSide,
+  detectText,
+  type NativeDetector,
+  type Region,
+  SHORT_SIDE,
+  type TextBox,
+} from '../text/detect.ts';
 import { ppRecBatch, type TextSessions } from '../text/read.ts';
 import type { Side } from './four-sides.ts';
 import { arithFit, parseNum, type RailFit } from './rail-fit.ts';
@@ -62,7 +69,6 @@ export interface SideRequest {
   opposing?: boolean;
 }
 
-const WIDEST = 22_000;
 const READ_SURE = 0.5;
 const LARGEST = 400;
 
@@ -89,9 +95,8 @@ export async function readSide(run: RulerRun, request: SideRequest): Promise<Rai
   opts.profile?.sides.push(timing);
   const [x0, y0, x1, y1] = box;
   const short = Math.min(x1 - x0, y1 - y0);
-  const inputWidth = (T: number) => Math.round(((x1 - x0) * (T / short)) / 32) * 32;
-  const T = [hint ? short : SHORT_SIDE, 320].find((wanted) => inputWidth(wanted) <= WIDEST);
-  if (!T || !sessions.ppDet) return null;
+  if (!sessions.ppDet) return null;
+  const T = hint ? short : boundedShortSide(x1 - x0, y1 - y0, SHORT_SIDE);
   const start = ctx.host.now();
   const found = await detectText(sessions.ppDet, image, box, T, opts.nativeDet);
   timing.detectionMs += ctx.host.now() - start;
