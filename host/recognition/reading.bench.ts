@@ -71,7 +71,7 @@ function createPhoneBench(switches: Switches) {
     const start = performance.now();
     const answer = (await read(chart.picture).catch(() => null)) as LaneFullResult | null;
     const seconds = (performance.now() - start) / 1000;
-    const calledGood = answer !== null && !reviewOf(answer).readFailed;
+    const calledGood = answer !== null && !reviewOf(answer).readFailed && !answer.lowConfidence;
     return { ...compare(answer ?? { ok: false }, chart), seconds, calledGood };
   };
 }

@@ -27,9 +27,9 @@ export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<v
   const cells = await readTexts(ctx, run, choice);
   if (!cells) return decline(ctx, run, '全读超时');
   run.cells = { ...cells, byColour, route: 'vozazo' };
+  await askForColours(ctx, run, choice, run.cells);
   if (byColour) fillByColour(run.cells, byColour, key);
   fillLikeOthers(run, choice, run.cells);
-  await askForColours(ctx, run, choice, run.cells);
 }
 
 async function matchColours(
