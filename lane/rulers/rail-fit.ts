@@ -30,13 +30,24 @@ export function parseNum(text: string): number | null {
   return match && Number(match[0]);
 }
 
+/** Whether a few of a line's numbers count its cells: three of them agree. */
+export const isCounting = (items: readonly RulerItem[]): boolean =>
+  items.some((first, i) =>
+    items.slice(i + 1).some((second) => {
+      const p = (second.c - first.c) / (second.v - first.v);
+      return isPitch(p) && agreeing(items, p, first.c - (first.v - 0.5) * p).length >= 3;
+    }),
+  );
+
+const isPitch = (p: number): boolean => p >= PITCH_MIN && p <= PITCH_MAX;
+
 /** The regular row that most numbers agree with; misread ones lie off it. */
 export function arithFit(items: readonly RulerItem[]): RailFit | null {
   let best: RailFit | null = null;
   for (const [i, first] of items.entries()) {
     for (const second of items.slice(i + 1)) {
       const p = (second.c - first.c) / (second.v - first.v);
-      if (first.v === second.v || !(p >= PITCH_MIN && p <= PITCH_MAX)) continue;
+      if (!isPitch(p)) continue;
       const found = agreeing(items, p, first.c - (first.v - 0.5) * p);
       if (found.length < NUMBERS_MIN) continue;
       const values = found.map(({ v }) => v);

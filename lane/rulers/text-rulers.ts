@@ -6,14 +6,8 @@ import type { Region } from '../text/detect.ts';
 import { ppVocab, type TextSessions } from '../text/read.ts';
 import type { Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';
-import {
-  axisOf,
-  provenRail,
-  type RulerRun,
-  readSide,
-  rulerLine,
-  type TextRulerOptions,
-} from './text-side.ts';
+import { axisOf, provenRail, type RulerRun, rulerLine, type TextRulerOptions } from './ruler-run.ts';
+import { readSide } from './text-side.ts';
 
 export interface TextRulers extends GridGeometry {
   /** Crops that needed no reading. */
