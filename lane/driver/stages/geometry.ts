@@ -37,13 +37,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
-    const isPhoto = run.picture.taken !== null;
-    if (!ctx.run.sureOfSize) {
-      const printed = await settleSize(ctx, sessions, run.picture, loc, isPhoto);
-      // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
-      run.grid.isSizeDoubted = !printed && (isPhoto || ctx.run.title !== null);
-      loc = printed ?? loc;
-    }
+    loc = await sizeAsPrinted(ctx, run, loc);
     const keepsOrigin = marks.keepsOrigin ?? false;
     Object.assign(run.grid, await calibrate(ctx, sessions, run.picture, loc, keepsOrigin));
   }
@@ -56,6 +50,20 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
+}
+
+/** The lattice with as many columns and rows as the chart's print tells, unless there is no doubt about them. */
+async function sizeAsPrinted(
+  ctx: EngineContext,
+  { sessions, picture, grid }: RecognitionRun,
+  loc: GridGeometry,
+): Promise<GridGeometry> {
+  if (ctx.run.sureOfSize) return loc;
+  const isPhoto = picture.taken !== null;
+  const printed = await settleSize(ctx, sessions, picture, loc, isPhoto);
+  // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
+  grid.isSizeDoubted = !printed && (isPhoto || ctx.run.title !== null);
+  return printed ?? loc;
 }
 
 /** Codes that are so much clearer where a person laid the lattice tell that it was moved onto something else than lines. */
