@@ -10,8 +10,6 @@ export interface DeclaredSize {
 export interface RunState {
   /** Per axis, how clearly the lattice's pitch won; missing where there was nothing to choose between. */
   gridArb: { X?: number; Y?: number };
-  /** The search for the lattice left no doubt of the chart's size: its print needn't be asked. */
-  sureOfSize: boolean;
   /** What the chart's title declares of it, where that had to be read. */
   title: DeclaredSize | null;
   /** The rows of the legend's blocks that carry quantities, and how many blocks there are. */
@@ -20,7 +18,6 @@ export interface RunState {
 
 export const createRunState = (): RunState => ({
   gridArb: {},
-  sureOfSize: false,
   title: null,
   qtyRegion: null,
 });

@@ -27,6 +27,8 @@ export interface GridGeometry {
   rulerFixed?: boolean;
   /** Print around the chart, such as its rulers' digits, says how many columns and rows it has. */
   rocrFixed?: boolean;
+  /** The search for it left no doubt where the grid begins and ends. */
+  isSure?: boolean;
   /** What the boundary model took for the grid, before lines and beads corrected it. */
   modelled?: GridGeometry;
   /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */

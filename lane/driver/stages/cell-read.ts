@@ -17,8 +17,8 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const { sessions, picture, grid, given, marks } = run;
   if (marks.grid) return;
   const { rgb, w, h } = picture;
-  const isPrinted = grid.loc.rulerFixed || grid.loc.rocrFixed;
-  const isSettled = given !== null || isPrinted || !ctx.setting('TOP_RULER_TRIM');
+  const { isSure, rulerFixed, rocrFixed } = grid.loc;
+  const isSettled = given || isSure || rulerFixed || rocrFixed || !ctx.setting('TOP_RULER_TRIM');
   const doubtful = isSettled ? NO_LINES : linesAround(run);
   const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;

@@ -58,7 +58,7 @@ async function sizeAsPrinted(
   { sessions, picture, grid }: RecognitionRun,
   loc: GridGeometry,
 ): Promise<GridGeometry> {
-  if (ctx.run.sureOfSize) return loc;
+  if (loc.isSure) return loc;
   const isPhoto = picture.taken !== null;
   const printed = await settleSize(ctx, sessions, picture, loc, isPhoto);
   // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
