@@ -1,7 +1,7 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { ReadChart } from '../driver/result.ts';
 import type { LegendProfile } from './legend/types.ts';
-import type { LinesReport, RulerProfile, SelectorRow } from './state.ts';
+import type { LinesReport, RulerProfile, SelectorRow } from './reports.ts';
 
 /** Whoever merges answers of several versions tells them apart by this. */
 export const LANE_VERSION = 550;

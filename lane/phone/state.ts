@@ -1,9 +1,7 @@
 import type { Buckets } from '../cells/buckets.ts';
-import type { Rgb } from '../colour/lab.ts';
 import type { OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { SideTiming } from '../rulers/ruler-run.ts';
 import type { SideChecks } from '../rulers/side-labels.ts';
 import type { TextRulers } from '../rulers/text-rulers.ts';
 import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-readers.ts';
@@ -11,9 +9,11 @@ import { type NativeReader, ppVocab } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
 import type { Look } from './cells/marks.ts';
 import type { SwatchMatch } from './cells/swatch-match.ts';
+import { emptyKey, type Key } from './key.ts';
 import type { LegendAudit, LegendProfile, LegendReads, LegendRows } from './legend/types.ts';
 import type { LineLattice } from './lines/detect.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
+import type { LinesReport, RulerProfile, SelectorRow } from './reports.ts';
 import type { LaneAnswer } from './result.ts';
 
 /** What an attempt may not try again, and what it took over from the chart's print: the next attempt depends on it. */
@@ -32,54 +32,11 @@ export interface Attempt {
 export type RulerLattice = GridGeometry &
   Partial<Pick<TextRulers, 'sides' | 'coverageX' | 'coverageY' | 'savedWeak' | 'savedOpposing'>>;
 
-/** The chart's key in the form that all later stages use. Codes are in normal form, in the legend's order. */
-export interface Key {
-  codes: Set<string>;
-  /** Quantities that were printed and read, or follow from the title. */
-  declared: Map<string, number>;
-  sum: number;
-  /** Reference colours: measured, else the palette's. */
-  colours: Map<string, Rgb>;
-  /** Codes without a legible quantity; a code that stands twice in the legend can stand twice here. */
-  unverified: string[];
-  /** The quantities add up to more beads than the title names. */
-  isSuspect: boolean;
-}
-
 /** The lattice that the attempt settled on, and the share of cells at its edge that read as codes of the key. */
 export interface LatticeChoice extends GridGeometry {
   ring: number;
   /** Where it came from; part of the answer. */
   tag: string;
-}
-
-/** How a candidate did, as the answer tells it. */
-export interface SelectorRow {
-  tag: string;
-  rows: number;
-  cols: number;
-  ring: number;
-  dCells: number;
-}
-
-/** What the phone's line finder said, rounded, and the candidates that were measured. */
-export interface LinesReport {
-  pitchY: number;
-  pitchX: number;
-  phaseY: number;
-  phaseX: number;
-  sY: number;
-  sX: number;
-  pool?: string;
-  meas?: string;
-}
-
-/** How long the reading of the rulers took, and how it was done. */
-export interface RulerProfile {
-  lineModelMs?: number;
-  anchorReadMs?: number;
-  sides: SideTiming[];
-  fullWidthFit?: boolean;
 }
 
 /** Reads boxes of the working picture, each once in an attempt. */
@@ -192,14 +149,7 @@ export function createPhoneRun(start: Start): PhoneRun {
     strip: { rows: [] },
     audit: null,
     legend: null,
-    key: {
-      codes: new Set(),
-      declared: new Map(),
-      sum: 0,
-      colours: new Map(),
-      unverified: [],
-      isSuspect: false,
-    },
+    key: emptyKey(),
     choice: null,
     selector: [],
     linesReport: null,

@@ -1,10 +1,10 @@
 import { normCode } from '../../colour/codes.ts';
 import { colourDistance, type Lab, type Rgb, rgbToLab } from '../../colour/lab.ts';
 import type { PixelImage } from '../../image/types.ts';
+import type { Key } from '../key.ts';
 import { inPicture } from '../legend/audit-window.ts';
 import { swatchAbove, swatchAround } from '../legend/swatches.ts';
 import type { LegendAudit } from '../legend/types.ts';
-import type { Key } from '../state.ts';
 
 /** Two codes this near to each other can't be told apart by colour. */
 const SAME = 3;

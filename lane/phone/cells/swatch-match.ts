@@ -1,7 +1,7 @@
 import { colourDistance, type Lab, rgbToLab } from '../../colour/lab.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { Key } from '../key.ts';
 import type { LegendAudit } from '../legend/types.ts';
-import type { Key } from '../state.ts';
 import { bodyColours, type CellBody } from './body-colours.ts';
 import { referencesOf } from './references.ts';
 

@@ -4,7 +4,8 @@ import { lsdLatticeAxis } from '../../lattice/long-lines.ts';
 import { rulerOcrRead } from '../../rulers/four-sides.ts';
 import { ppdGeoDetect } from '../lines/detect.ts';
 import { isOverBudget, logLine, mark } from '../progress.ts';
-import type { LinesReport, PhoneRun } from '../state.ts';
+import type { LinesReport } from '../reports.ts';
+import type { PhoneRun } from '../state.ts';
 import { type Candidates, cellsOf } from './candidates.ts';
 
 const AROUND = [

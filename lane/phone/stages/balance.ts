@@ -1,8 +1,9 @@
 import type { EngineContext } from '../../core/context.ts';
+import type { Key } from '../key.ts';
 import { RELEASED } from '../lattice/contest.ts';
 import { decline } from '../progress.ts';
 import { type ConservationReport, LANE_VERSION, type LaneFullResult } from '../result.ts';
-import type { CellsRead, Key, PhoneRun } from '../state.ts';
+import type { CellsRead, PhoneRun } from '../state.ts';
 
 /** So many unread cells are named in the answer. */
 const NAMED = 400;

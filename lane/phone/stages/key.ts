@@ -2,9 +2,10 @@ import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { addMissed } from '../cells/own-key.ts';
 import { beadCode, keyCode } from '../codes.ts';
+import { emptyKey, type Key } from '../key.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { decline, isOverBudget } from '../progress.ts';
-import type { Key, PhoneRun } from '../state.ts';
+import type { PhoneRun } from '../state.ts';
 
 /** Makes the chart's key of its legend, or of its cells where it has none. */
 export function settleKey(ctx: EngineContext, run: PhoneRun): void {
@@ -34,14 +35,7 @@ function flawOf({ key, title, options, sessions, legend }: PhoneRun): string | n
 
 /** Codes, quantities and colours of a legend; a later entry of the same code replaces an earlier one. */
 export function keyOf(pairs: LegendAudit['pairs']): Key {
-  const key: Key = {
-    codes: new Set(),
-    declared: new Map(),
-    sum: 0,
-    colours: new Map(),
-    unverified: [],
-    isSuspect: false,
-  };
+  const key = emptyKey();
   for (const [name, { qty, swA, sw }] of Object.entries(pairs)) {
     const code = keyCode(name);
     if (!code) continue;

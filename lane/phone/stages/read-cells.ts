@@ -5,8 +5,9 @@ import { cellAt, isPrinted } from '../cells/print.ts';
 import { readCells } from '../cells/read.ts';
 import { type SwatchMatch, swatchMatch } from '../cells/swatch-match.ts';
 import { cellCode } from '../codes.ts';
+import type { Key } from '../key.ts';
 import { decline, isOverBudget, logLine } from '../progress.ts';
-import type { CellsRead, Key, LatticeChoice, PhoneRun } from '../state.ts';
+import type { CellsRead, LatticeChoice, PhoneRun } from '../state.ts';
 
 /** Cells read between two looks at the clock. */
 const AT_ONCE = 256;

@@ -6,7 +6,8 @@ import { readCells } from '../cells/read.ts';
 import { cellCode } from '../codes.ts';
 import { everySecondCell, type Line, lengthOf, openNumberReader } from '../lattice/header-numbers.ts';
 import { logLine, mark } from '../progress.ts';
-import type { LatticeChoice, LinesReport, PhoneRun } from '../state.ts';
+import type { LinesReport } from '../reports.ts';
+import type { LatticeChoice, PhoneRun } from '../state.ts';
 
 const CLEAR = 0.1;
 

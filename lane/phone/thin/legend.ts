@@ -5,10 +5,10 @@ import type { ModelSessions } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { keyCode } from '../codes.ts';
+import type { Key } from '../key.ts';
 import { legendQtyPpAudit } from '../legend/audit.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { keyOf } from '../stages/key.ts';
-import type { Key } from '../state.ts';
 
 export type ThinKey = Pick<Key, 'colours' | 'declared' | 'unverified'>;
 
