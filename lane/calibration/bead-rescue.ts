@@ -5,7 +5,7 @@ import { beadLocate } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import { beadToLoc } from '../lattice/beads/to-lattice.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
-import { isLattice, type Located } from '../lattice/geometry.ts';
+import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
 import { clarity } from './origin.ts';
 
 const SURE = 0.9;
@@ -33,12 +33,14 @@ export async function rescueByBeads(
   });
   trace(ctx, 'BEAD', () => JSON.stringify({ ...beads, heat: undefined }));
   if (!beads || beads.conf < SURE || Math.min(beads.pitchX, beads.pitchY) <= MIN_PITCH) return null;
+  if (!isSquare(beads)) return null;
   const wrong = isLattice(found) ? AXES.filter((axis) => !isSame(found[axis], beads[axis])) : AXES;
   if (isLattice(found) && !wrong.length) return onBeads(sessions.cell, image, found, beads);
   const next = await latticeOf(ctx, sessions.gridcrop, image, beads, locateAgain);
-  if (!isLattice(found) || wrong.every((axis) => isMultiple(found[axis], beads[axis]))) return next;
+  if (!isLattice(found)) return next;
+  const gain = wrong.every((axis) => isMultiple(found[axis], beads[axis])) ? 1 : CLEARER;
   const now = await clarity(sessions.cell, image, found);
-  return (await clarity(sessions.cell, image, next)) >= CLEARER * now ? next : null;
+  return (await clarity(sessions.cell, image, next)) >= gain * now ? next : null;
 }
 
 const AXES = ['pitchX', 'pitchY'] as const;

@@ -31,6 +31,13 @@ export const geometryOf = ({ X, Y }: Lattice): GridGeometry => ({
   phaseY: fold(Y.origin, Y.pitch),
 });
 
+/** A cell is no longer than this, by its width. */
+const NEARLY_SQUARE = 1.25;
+
+/** Whether a lattice's cells have the shape that a chart's have. */
+export const isSquare = ({ pitchX, pitchY }: Pick<GridGeometry, 'pitchX' | 'pitchY'>): boolean =>
+  Math.max(pitchX, pitchY) < NEARLY_SQUARE * Math.min(pitchX, pitchY);
+
 /** The box's part of a lattice. */
 export function cutOut({ X, Y }: Lattice, box: Box): GridGeometry {
   const cut = ({ pitch, origin }: AxisCells, [first, last]: Span): AxisCells => ({

@@ -1,12 +1,9 @@
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { fold, upperMedian } from '../math/numeric.ts';
 import { type AxisCells, type AxisLattice, other, type PerAxis } from './axis.ts';
-import { gridOf } from './geometry.ts';
+import { gridOf, isSquare } from './geometry.ts';
 import { blobRuns, edgeTouch } from './half-pitch-cells.ts';
 import { borderSeries, rulerTicks, type Suspect, scan2P } from './half-pitch-signs.ts';
-
-/** Cells of a chart are no longer than this, by their width. */
-const NEARLY_SQUARE = 1.25;
 
 /**
  * On charts with printed codes, a lattice can lock onto half the true pitch: the gap between a code's two
@@ -22,13 +19,10 @@ export function pitch2xGuard(image: PixelImage, loc: GridGeometry): PerAxis<Axis
   doubled.Y ??= followSibling(suspects.Y, doubled.X);
   doubled.X ??= followSibling(suspects.X, doubled.Y);
   // One axis alone can only be wrong where cells aren't square now: text beside a grid can look like its numbers.
-  if (!(doubled.X && doubled.Y) && isSquare(grid)) return null;
+  if (!(doubled.X && doubled.Y) && isSquare(loc)) return null;
   const unchanged = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, fold(origin, pitch)];
   return { X: doubled.X ?? unchanged(grid.X), Y: doubled.Y ?? unchanged(grid.Y) };
 }
-
-const isSquare = ({ X, Y }: PerAxis<AxisCells>): boolean =>
-  Math.max(X.pitch, Y.pitch) < NEARLY_SQUARE * Math.min(X.pitch, Y.pitch);
 
 /** The doubled lattice of one axis, if its own signs agree on it. */
 function checkAxis(suspect: Suspect): AxisLattice | null {

@@ -4,6 +4,7 @@ import { followPrint } from '../../calibration/follow-print.ts';
 import { clarity } from '../../calibration/origin.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
+import { findReadable } from '../../calibration/readable-pitch.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
@@ -33,6 +34,9 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (quarters) {
       run.picture = turned(run.picture, quarters);
       loc = await findLattice(ctx, run);
+    } else if (isLattice(loc)) {
+      const locateAgain = locatorOf(ctx, sessions, run.picture);
+      loc = (await findReadable(sessions.cell, run.picture, loc, locateAgain)) ?? loc;
     }
     if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
@@ -93,7 +97,7 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   if (!bent) return loc;
   const flat = flattened(picture, bent);
   const forceGeom = [loc.pitchX, loc.pitchY, loc.originX, loc.originY];
-  const found = await locate(ctx, sessions, flat.rgb, flat.w, flat.h, { forceGeom });
+  const found = await locatorOf(ctx, sessions, flat)({ forceGeom });
   if (!isLattice(found)) return loc;
   const clearness = (image: PixelImage, on: GridGeometry) => readingClearness(sessions.cell, image, on);
   if ((await clearness(flat, found)) < (await clearness(picture, loc)) - NOISE) return loc;
@@ -101,11 +105,16 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   return found;
 }
 
+const locatorOf =
+  (ctx: EngineContext, sessions: RecognitionRun['sessions'], { rgb, w, h }: PixelImage) =>
+  (opts?: LocateOptions): Promise<Located> =>
+    locate(ctx, sessions, rgb, w, h, opts);
+
 async function findLattice(
   ctx: EngineContext,
   { sessions, picture, grid, marks }: RecognitionRun,
 ): Promise<Located> {
-  const locateWith = (opts?: LocateOptions) => locate(ctx, sessions, picture.rgb, picture.w, picture.h, opts);
+  const locateWith = locatorOf(ctx, sessions, picture);
   const first = await locateWith();
   const loc = isLattice(first) ? await settlePitch(ctx, sessions, picture, first, locateWith) : first;
   const rescued = marks.byLines ? null : await rescueByBeads(ctx, sessions, picture, loc, locateWith);

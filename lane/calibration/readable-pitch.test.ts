@@ -1,0 +1,32 @@
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import type { LocateOptions } from '../lattice/final-checks.ts';
+import { nodeHost } from '../node/host.ts';
+import { decodePNG } from '../node/png.ts';
+import { findReadable } from './readable-pitch.ts';
+
+const chart = decodePNG(readFileSync(new URL('../driver/heart.png', import.meta.url)), 1e9);
+const lattice = { originX: 40.5, originY: 60.5, pitchX: 22, pitchY: 22, cols: 20, rows: 18 };
+
+/** Finds the chart's place with any pitch, but half a cell off until it is told where lines are. */
+const locateAgain = async ({ forceGeom: [pitchX, pitchY, x, y] = [] }: LocateOptions) => ({
+  originX: x ?? lattice.originX,
+  originY: y ?? lattice.originY + pitchY / 2,
+  pitchX,
+  pitchY,
+  cols: Math.round((20 * 22) / pitchX),
+  rows: Math.round((18 * 22) / pitchY),
+});
+
+test.each([
+  ['halved', 11, 11],
+  ['halved across', 11, 22],
+  ['too long downwards', 22, 36],
+])('a pitch that is %s is corrected, since no code can be read', async (_, pitchX, pitchY) => {
+  const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
+  const wrong = await locateAgain({ forceGeom: [pitchX, pitchY, lattice.originX, lattice.originY] });
+  const found = await findReadable(model, chart, wrong, locateAgain);
+  expect(found).toMatchObject({ pitchX: 22, pitchY: 22, cols: 20, rows: 18 });
+  expect(Math.abs((found?.originY ?? 0) - lattice.originY)).toBeLessThan(4);
+  expect(await findReadable(model, chart, lattice, locateAgain)).toBeNull();
+});

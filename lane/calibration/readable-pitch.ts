@@ -1,0 +1,50 @@
+import type { ModelSession } from '../core/sessions.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { LocateOptions } from '../lattice/final-checks.ts';
+import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
+import { settleOrigin } from './origin.ts';
+import { readingClearness } from './reading-direction.ts';
+
+/** Codes are less clear where a lattice cuts through them. */
+const UNREADABLE = 0.3;
+const READABLE = 0.35;
+
+/**
+ * A lattice on which hardly a code can be read may have the wrong pitch: it found lines between letters, or missed some.
+ * Has it found again with the pitches that are likely then; null where none of them makes the codes readable.
+ */
+export async function findReadable(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  locateAgain: (opts: LocateOptions) => Promise<Located>,
+): Promise<GridGeometry | null> {
+  const now = await readingClearness(model, image, loc);
+  if (now >= UNREADABLE) return null;
+  let clearest = Math.max(READABLE, 2 * now);
+  let best: GridGeometry | null = null;
+  for (const forceGeom of likelyPitches(loc)) {
+    const found = await locateAgain({ forceGeom, _p2x: 2 });
+    if (!isLattice(found)) continue;
+    const onCodes = await settleOrigin(model, image, found);
+    const clear = await readingClearness(model, image, onCodes);
+    if (clear > clearest) [best, clearest] = [onCodes, clear];
+  }
+  if (!best) return null;
+  const { pitchX, pitchY, originX, originY } = best;
+  const again = await locateAgain({ forceGeom: [pitchX, pitchY, originX, originY], _p2x: 2 });
+  return isLattice(again) ? again : best;
+}
+
+/**
+ * Cells are square: where they aren't, one axis is wrong. Else both may be halved, but never doubled: codes that stand in
+ * the corners of their cells read well in cells half as large, too.
+ */
+function likelyPitches(loc: GridGeometry): [number, number][] {
+  const { pitchX, pitchY } = loc;
+  if (isSquare(loc)) return [[2 * pitchX, 2 * pitchY]];
+  return [
+    [pitchX, pitchX],
+    [pitchY, pitchY],
+  ];
+}
