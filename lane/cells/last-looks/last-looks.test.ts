@@ -55,6 +55,17 @@ test('a code that came into the key by misread cells gives them back to the code
   expect(legend.declared).toEqual(OWN);
 });
 
+test('once a misread code is found, one that starves takes beads of its colour, but no more than its key makes likely', () => {
+  const cells = readLots([
+    ...lots.filter(({ read }) => read !== 'F5'),
+    lot('F5', 20),
+    lot('A4', 188, bead('F5')),
+    lot('B15', 10, bead('G13')),
+  ]);
+  purifyKey(ctx, cells, legendOf({ ...OWN, F5: 208 }, { B15: 10 }));
+  expect(Object.fromEntries(countCells(cells.codes))).toEqual({ ...OWN, A4: 363, F5: 145, G13: 70 });
+});
+
 test('a key that was read well has no codes that a single cell brought', () => {
   const { codes } = readLots([...lots, lot('H5', 1), lot('M5', 2)]);
   const legend = legendOf(OWN, { H5: 1, M5: 2 });
