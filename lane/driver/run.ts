@@ -43,6 +43,7 @@ import {
   purity,
   secondTrim,
   smallCells,
+  strokes,
   unattested,
   watermarkPocket,
 } from './stages/last-looks.ts';
@@ -102,6 +103,7 @@ export const CORRECTIONS: Stages = {
   'second-trim': secondTrim,
   unattested,
   'grid-colour': gridColour,
+  strokes,
   'small-cells': smallCells,
   'bead-shape': beadShape,
   'ink-rescue': inkRescue,

@@ -10,6 +10,7 @@ import { judgeByColour } from './grid-colour.ts';
 import { doubledLattice } from './half-pitch.ts';
 import { glyphInk } from './ink-rescue.ts';
 import { purifyKey } from './key-purity.ts';
+import { emptyStrokes } from './strokes.ts';
 
 const ctx = testContext();
 const bead = (code: string): Rgb => MARD.get(code) as Rgb;
@@ -44,6 +45,16 @@ test('cells take the code whose colour they clearly have; paper loses its code',
   judgeByColour(ctx, { codes: cells.codes, colours, logits: null }, legend);
   expect(Object.fromEntries(countCells(cells.codes))).toEqual({ ...OWN, B8: 220, C10: 110 });
   expect(legend.declared).toEqual({ ...OWN, B8: 220, C10: 110 });
+});
+
+test('strokes of a watermark on paper are no beads where the key has none of their code, or fewer', () => {
+  const strokes = [lot('H2', 3), lot('P1', 2, bead('H2')), lot('C7', 1, bead('F5'))];
+  const { codes, colours, logits } = readLots([...lots, lot('H2', 10), ...strokes]);
+  logits?.B.fill(0.3, codes.length - 6);
+  codes.push(...Array(40).fill(null));
+  const paper = Array<Rgb>(40).fill([255, 255, 255]);
+  emptyStrokes({ codes, colours: [...colours, ...paper], logits }, legendOf({ ...OWN, H2: 10 }));
+  expect(Object.fromEntries(countCells(codes))).toEqual({ ...OWN, H2: 10, C7: 1 });
 });
 
 test('a code that came into the key by misread cells gives them back to the code of their colour', () => {

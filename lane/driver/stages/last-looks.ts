@@ -7,6 +7,7 @@ import { judgeByColour } from '../../cells/last-looks/grid-colour.ts';
 import { rescueByInk } from '../../cells/last-looks/ink-rescue.ts';
 import { purifyKey } from '../../cells/last-looks/key-purity.ts';
 import { readSmallCells } from '../../cells/last-looks/second-opinion.ts';
+import { emptyStrokes } from '../../cells/last-looks/strokes.ts';
 import { mendWatermarked } from '../../cells/last-looks/watermark-pocket.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -38,6 +39,10 @@ export function unattested(ctx: EngineContext, { grid, legend }: RecognitionRun)
 
 export function gridColour(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
   judgeByColour(ctx, grid, legend);
+}
+
+export function strokes(_: EngineContext, { grid, legend }: RecognitionRun): void {
+  emptyStrokes(grid, legend);
 }
 
 export async function smallCells(ctx: EngineContext, { grid, legend }: RecognitionRun): Promise<void> {
