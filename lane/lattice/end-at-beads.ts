@@ -17,6 +17,8 @@ const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
 const SAME_PAPER = 12;
+/** Of a sheet's margin no more lines are taken for the grid's: where there are, it has empty ones. */
+const MARGIN = 2;
 /** A key's blocks are never so many cells long. */
 const SIDE_BY_SIDE = 8;
 
@@ -58,14 +60,20 @@ export async function endAtBeads(
   for (const side of SIDES) {
     const { axis, end } = side;
     const [first, last] = box[axis];
+    let bare = 0;
+    let foreign = 0;
     for (let line = box[axis][end]; line >= first && line <= last; line += inward(side)) {
       const places = range(...kept[other(axis)]).map(
         (along): Place => (axis === 'X' ? [line, along] : [along, line]),
       );
       const holds = await judgeLine(model, { cut, isPlain, paper }, places, side, isReadable);
       if (holds === 'beads') break;
-      if (holds === 'nothing of the chart') kept[axis][end] = line + inward(side);
+      if (holds === 'too little to tell') continue;
+      kept[axis][end] = line + inward(side);
+      if (holds === 'bare paper') bare++;
+      else foreign++;
     }
+    if (!foreign && bare > MARGIN) kept[axis][end] = box[axis][end];
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
 }
@@ -77,16 +85,16 @@ async function judgeLine(
   places: readonly Place[],
   side: Side,
   isReadable: boolean,
-): Promise<'beads' | 'nothing of the chart' | 'too little to tell'> {
+): Promise<'beads' | 'bare paper' | 'print beside the chart' | 'too little to tell'> {
   const { cut, isPlain, paper } = page;
   const marked = places.filter(
     (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
   );
-  if (!marked.length) return 'nothing of the chart';
+  if (!marked.length) return 'bare paper';
   if (!isReadable) return 'beads';
   if ((await codeShare(model, marked.map(cut))) >= BEADS || goesOnInside(page, places, side)) return 'beads';
   const isBesideBarePaper = places.length - marked.length >= BARE * places.length;
-  return marked.length >= FEWEST && isBesideBarePaper ? 'nothing of the chart' : 'too little to tell';
+  return marked.length >= FEWEST && isBesideBarePaper ? 'print beside the chart' : 'too little to tell';
 }
 
 /** A figure's colours go on from line to line over many cells, also where its codes are hard to read. */

@@ -27,8 +27,8 @@ const NUMBERED = [1, 2, 5, 10];
 const FAINTEST_PRINT = 4;
 /** They stand out by so many times what moiré and noise make of as many cells. */
 const PRINTED = 3.5;
-/** A single number has to stand out more. */
-const SINGLE = 7;
+/** A single number has to stand out so many times as much as chance makes one of them do. */
+const SINGLE = 2.3;
 /** Pixels from a line at which the paper beside it is seen. */
 const BESIDE = 3;
 /** The edge of a bead or of a digit counts no more than a clear line. */
@@ -114,8 +114,8 @@ function lightAlong(
 }
 
 /**
- * How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. What stands
- * out most at each place is left out: a single one may be the edge of something else.
+ * How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. A line is what
+ * they share: the one that stands out most may be the edge of something else.
  */
 function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span) {
   const half = Math.floor(pitch / 2);
@@ -134,12 +134,12 @@ function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first,
       if (Math.abs(counted) > Math.abs(furthest[i])) furthest[i] = counted;
     }
   }
-  for (let i = 0; i < sums.length; i++) sums[i] -= furthest[i];
   const slack = Math.max(1, Math.round(SLACK * pitch));
   const isElsewhere = (i: number) => Math.abs(i - half) > slack + BESIDE + 1;
-  const strength = Math.max(...sums.subarray(half - slack, half + slack + 1).map(Math.abs)) / (count - 1);
+  const shared = sums.map((sum, i) => Math.abs(sum - furthest[i]));
+  const strength = Math.max(...shared.subarray(half - slack, half + slack + 1)) / (count - 1);
   const elsewhere = sums.filter((_, i) => isElsewhere(i));
-  const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / (count - 1);
+  const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / count;
   return { strength, isClear: strength >= FAINTEST && strength >= CLEAR * rest };
 }
 
@@ -165,7 +165,8 @@ function isUnprinted(light: Float32Array, { origin, pitch }: AxisCells, [first, 
       const some = print.filter((_, i) => i % every === start);
       return some.length < 2 || isFaint(middleOf(some), PRINTED / Math.sqrt(some.length));
     });
-  return print.every((value) => isFaint(value, SINGLE)) && NUMBERED.every(isUnnumbered);
+  const chance = Math.sqrt(2 * Math.log(print.length));
+  return print.every((value) => isFaint(value, SINGLE * chance)) && NUMBERED.every(isUnnumbered);
 }
 
 /** How far a value lies beyond both others; one of them may be off because a bold line runs there. */
