@@ -18,11 +18,15 @@ export type Paper = readonly [Slope, Slope, Slope];
 /** The paper around a grid; null where it is white all over, as in most screenshots, or where there is none. */
 export function measurePaper(image: PixelImage, grid: PixelBox): Paper | null {
   const ground = commonestAround(image, grid);
-  if (!ground || (ground[0] + ground[1] + ground[2] >= WHITE && isEven(image, grid, ground))) return null;
+  if (!ground) return null;
   let paper = ground.map((level) => [level, 0, 0]) as unknown as Paper;
+  if (isEven(image, grid, ground)) return ground[0] + ground[1] + ground[2] >= WHITE ? null : paper;
   for (let pass = 0; pass < 4; pass++) paper = fitPaper(image, grid, paper) ?? paper;
   return paper;
 }
+
+/** Whether a page is as bright everywhere: no lamp shines on a screenshot. */
+export const isFlat = (paper: Paper): boolean => paper.every(([, across, down]) => !across && !down);
 
 /** Visits some pixels all over the picture, none of the grid. */
 export function forGround(

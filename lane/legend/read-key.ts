@@ -8,6 +8,7 @@ import { codeOfColour, hasColourOf } from './code-by-colour.ts';
 import { composeEntries } from './entries.ts';
 import type { LegendEntry } from './entry.ts';
 import { readAsCount, readAsExpected } from './expected-print.ts';
+import { isDarkPage, swapLightness, withLightnessSwapped } from './light-page.ts';
 import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
 import { grainOf } from './paper.ts';
@@ -37,17 +38,19 @@ export async function readKey(
   counts: ReadonlyMap<string, number>,
   rows: { y0: number; y1: number } | null = null,
 ): Promise<LegendEntry[]> {
-  const sheet = sheetAround(picture, gridBox(picture, lattice));
+  const isDark = isDarkPage(picture, gridBox(picture, lattice));
+  const bright = isDark ? withLightnessSwapped(picture) : picture;
+  const sheet = sheetAround(bright, gridBox(bright, lattice));
   const loc = {
     ...lattice,
     originX: lattice.originX - sheet.x0,
     originY: lattice.originY - sheet.y0,
   };
-  const part = cutOut(picture, sheet);
+  const part = cutOut(bright, sheet);
   const grid = gridBox(part, loc);
   const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 - sheet.y0 && y0 < rows.y1 - sheet.y0);
   const page = onWhitePaper(part, grid);
-  const print = findPrint(page, grid);
+  const print = isDark ? inOwnColours(findPrint(page, grid)) : findPrint(page, grid);
   const blocks = print.blocks.filter(isWanted);
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
@@ -135,6 +138,15 @@ async function readAll(
 interface Print {
   blocks: Block[];
   lines: PrintedLine[];
+}
+
+/** What was found on a page whose lightness had been swapped, with the colours that its blocks really have. */
+function inOwnColours({ blocks, lines }: Print): Print {
+  const own = new Map(blocks.map((block) => [block, { ...block, colour: swapLightness(block.colour) }]));
+  return {
+    blocks: [...own.values()],
+    lines: lines.map((line) => ({ ...line, on: (line.on && own.get(line.on)) ?? null })),
+  };
 }
 
 /**

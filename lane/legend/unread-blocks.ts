@@ -6,7 +6,7 @@ import { readAsCount } from './expected-print.ts';
 import { type Wording, wordsOf } from './wording.ts';
 
 /** However a picture was passed around, no bead's colour comes out so far off. */
-const OTHER_BEAD = 40;
+const OTHER_BEAD = 48;
 
 /**
  * The entries of blocks whose code can't be read: they stand among the others, and have the colour of one of the grid's

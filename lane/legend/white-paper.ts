@@ -1,7 +1,7 @@
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
-import { forGround, measurePaper, type Paper } from './paper.ts';
+import { forGround, isFlat, measurePaper, type Paper } from './paper.ts';
 
 /**
  * The picture as if its paper were white and evenly lit, so that tinted sheets and photographs show a legend's blocks
@@ -10,7 +10,7 @@ import { forGround, measurePaper, type Paper } from './paper.ts';
 export function onWhitePaper(image: PixelImage, grid: PixelBox): PixelImage {
   const paper = measurePaper(image, grid);
   if (!paper) return image;
-  const shade = shadeOf(image, grid, paper);
+  const shade = isFlat(paper) ? () => null : shadeOf(image, grid, paper);
 
   const { rgb, w, h } = image;
   const white = new Uint8ClampedArray(rgb.length);
@@ -21,7 +21,7 @@ export function onWhitePaper(image: PixelImage, grid: PixelBox): PixelImage {
       const light = shade(y);
       for (const [channel, [level, across, down]] of paper.entries()) {
         for (let x = 0; x < w; x++) {
-          gain[3 * x + channel] = 255 / Math.max(60, (level + across * x + down * y) * light[x]);
+          gain[3 * x + channel] = 255 / Math.max(60, (level + across * x + down * y) * (light?.[x] ?? 1));
         }
       }
     }
