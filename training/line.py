@@ -45,7 +45,7 @@ class Line:
     batch = 64
 
     def examples(self, seed):
-        return Examples(self.exporter, seed, keep=60000, fresh=12)
+        return Examples(self.exporter, seed, keep=60000, fresh=5)
 
     def loss(self, net, examples, random):
         lines, texts, lengths, steps = unpack(np.stack(examples.draw(random, self.batch)))
@@ -55,7 +55,7 @@ class Line:
         placed = functional.cross_entropy(scores.transpose(1, 2), steps, ignore_index=ANY)
         likely = functional.log_softmax(scores, 2).transpose(0, 1)
         whole = functional.ctc_loss(likely, texts, torch.full_like(lengths, STEPS), lengths, zero_infinity=True)
-        return placed + 0.1 * whole
+        return placed + whole
 
     def figures(self, net, records):
         lines, texts, lengths, _ = unpack(np.stack(records))

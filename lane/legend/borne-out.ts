@@ -1,5 +1,5 @@
 import { codeOfColour } from './code-by-colour.ts';
-import { type Draft, sharesRow } from './entry.ts';
+import { type Draft, height, sharesRow } from './entry.ts';
 
 /** A reading that the grid bears out counts when it is so likely; of all others each is rare. */
 const POSSIBLE = 0.05;
@@ -52,6 +52,9 @@ const RARER = 10;
 export const maySayCount = (chance: number, reading: number): boolean =>
   chance >= LEAST_LIKE && RARER * chance >= reading;
 
+/** In pixels; of lower digits some look just like others. */
+const LEGIBLE = 7;
+
 /**
  * Takes the grid's count for a quantity whose print may as well say that. "17" for 117 has lost a digit, and a single
  * digit tells too little to outdo a larger number.
@@ -60,8 +63,10 @@ export function settleQuantity(entry: Draft, count: number | undefined): void {
   const { quantity, quantityLine } = entry;
   if (!quantityLine || count === undefined || quantity === count) return;
   const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
+  const isDoubtful =
+    height(quantityLine) < LEGIBLE ||
+    String(count).includes(String(quantity)) ||
+    (count >= 10 && (quantity ?? 0) < 10);
   if (maySayCount(quantityLine.chanceOf(text), quantityLine.sure)) entry.quantity = count;
-  else if (String(count).includes(String(quantity)) || (count >= 10 && (quantity ?? 0) < 10)) {
-    entry.quantitySure = 0;
-  }
+  else if (isDoubtful) entry.quantitySure = 0;
 }

@@ -38,7 +38,8 @@ export function printLine(random: Random, face: Face, text: string): PrintedLine
 
 /** One line on its colour, between whatever else a legend prints near it, and the box that a reader cuts. */
 function drawLine(random: Random, face: Face, text: string) {
-  const size = random.size(11, 44);
+  // Small print is where readers go wrong.
+  const size = random.chance(0.5) ? random.size(8, 14) : random.size(11, 44);
   const colour = random.chance(0.35) ? mix(WHITE, grey(200), random.share() ** 3) : random.pick(BEADS).colour;
   const dark = lumaOf(colour) >= random.between(100, 165);
   const ink = mix(colour, dark ? BLACK : WHITE, random.chance(0.7) ? 1 : random.between(0.55, 1));
