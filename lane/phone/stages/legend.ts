@@ -15,12 +15,9 @@ import type { PhoneRun } from '../state.ts';
 const TRUSTED = 6;
 const PLENTY = 15;
 
-/**
- * Reads the legend's codes with their quantities: line by line where the cells say what to expect, else as text, under the
- * grid. Whoever reads the cells himself is told only what was read twice as text.
- */
+/** Reads the legend's codes with their quantities: line by line where the cells say what to expect, else as text, under the grid. */
 export async function readLegend(ctx: EngineContext, run: PhoneRun): Promise<void> {
-  run.legend = run.options.prepareOnly ? null : await readByLines(run);
+  run.legend = await readByLines(run);
   if (run.legend) mark(ctx, run, 'legend');
   else await readAsText(ctx, run);
 }
