@@ -166,8 +166,8 @@ function betweenBands(ctx: EngineContext, run: PhoneRun, lines: LineLattice): Ru
 }
 
 /**
- * Reads the rulers where the lines say they are: quickly first, then with more care. Numbers that fit on all four sides
- * leave nothing to read.
+ * Reads the rulers where the lines say they are: quickly first, then with more care. Numbers that fit on all four sides, or
+ * on three and count as many cells, leave nothing to read.
  */
 async function alongLines(
   ctx: EngineContext,
@@ -175,7 +175,8 @@ async function alongLines(
   lines: LineLattice,
 ): Promise<RulerLattice | null> {
   const { checks } = run;
-  if (confirmedSides(run) === 4) return lines;
+  const isCounted = async () => rulerGeometryAgrees(await countByRulers(run, lines), lines, checks);
+  if (confirmedSides(run) === 4 || (await isCounted())) return lines;
   const agrees = (fit: RulerLattice | null) => lineRulerFitAgrees(fit, lines, checks);
   const seed = { ...readingBy(run.readOnce), lineSeed: lines };
   const read = run.options.nativeReadBoxes;
