@@ -33,6 +33,7 @@ test.each<[string, string[], object]>([
   ['a row of numbers is a ruler', ['111111111111'], { ...NONE, top: 1 }],
   ['so is one where some read like codes', ['x1111x11111x'], { ...NONE, top: 1 }],
   ['and one that numbers every fifth cell only', ['1...1....1..'], { ...NONE, top: 1 }],
+  ['marks in one part of a row are none', ['......11111.'], NONE],
   ['an empty row belongs to the chart', ['............'], NONE],
   ['a row with a few beads belongs to the chart', ['....##......'], NONE],
   ['what lies beyond numbers goes with them', ['............', '1...1....1..'], { ...NONE, top: 2 }],

@@ -19,6 +19,9 @@ export interface OuterLines {
 const MAX_LINES = 2;
 /** Fewer numbers could be anything. */
 const MIN_NUMBERS = 3;
+/** In every how many cells one stands, and the share of them that can be told from dirt. */
+const NUMBERED = [1, 2, 5, 10];
+const EVEN = 0.6;
 /** A few numbers look like codes that the chart has. */
 const MAX_BEADS = 0.25;
 /** Where empty cells inside the chart are marked too, print says nothing about a line. */
@@ -56,46 +59,81 @@ export function findForeignLines(
     inner.filter((i) => !codes[i]),
     20 * SAMPLE,
   );
-  const strength = Math.max(PRINT, 2 * upperMedian(empty.map((i) => markIn(cells[i]))));
-  const hasPrint = (i: number): boolean => markIn(cells[i]) > strength;
+  const print = printSigns(cells, codes, logits, empty);
   const foreign = { ...doubtful };
-  const isSurelyRead = (cell: number): boolean =>
-    MARD.has(codeKey(codes[cell] ?? '')) && (!logits || readMargin(logits.L, logits.N, cell) >= SURE);
-  const holdsCodes = (line: number[]): boolean => {
-    const printed = line.filter((i) => codes[i] || hasPrint(i));
-    return printed.length > 0 && printed.filter(isSurelyRead).length >= CODES * printed.length;
-  };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
-  const holdsBeads = (line: number[]): boolean => {
-    const beads = line.filter(isInnerBead).length;
-    return (beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) || holdsCodes(line);
-  };
   for (const side of SIDES) {
     const innermost = () => outerLine(side, { ...foreign, [side]: foreign[side] - 1 }, cols, rows);
-    while (foreign[side] && holdsBeads(innermost())) foreign[side]--;
+    while (foreign[side] && holdsBeads(innermost(), isInnerBead, print)) foreign[side]--;
   }
 
-  if (empty.filter(hasPrint).length > MAX_MARKED * empty.length) return foreign;
+  if (empty.filter(print.isIn).length > MAX_MARKED * empty.length) return foreign;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
-  /** A line with print in it, yet hardly any bead. */
-  const isRuler = (line: number[]): boolean => {
-    const printed = line.filter(hasPrint);
-    if (printed.length < MIN_NUMBERS || holdsCodes(line)) return false;
-    return printed.filter(isBead).length <= MAX_BEADS * printed.length;
-  };
-  const isBand = bandTest(cells, codes, empty, hasPrint);
+  const isBand = bandTest(cells, codes, empty, print);
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
   for (let depth = 0; depth < MAX_LINES; depth++) {
     for (const side of open) {
       const off = doubtful[side] + depth;
       const line = outerLine(side, { ...foreign, [side]: off }, cols, rows);
       // What lies beyond a ruler doesn't belong to the chart either.
-      if (isRuler(line) || isBand(line)) foreign[side] = off + 1;
-      else if (line.some((i) => isBead(i) || isSurelyRead(i))) open.delete(side);
+      if (isRuler(line, isBead, print) || isBand(line)) foreign[side] = off + 1;
+      else if (line.some((i) => isBead(i) || print.isCode(i))) open.delete(side);
     }
   }
   return foreign;
+}
+
+type CellTest = (cell: number) => boolean;
+
+/** What the print in cells and lines says. */
+interface PrintSigns {
+  isIn: CellTest;
+  /** It surely is a bead's code. */
+  isCode: CellTest;
+  /** So is most of a line's. */
+  isCodes(line: readonly number[]): boolean;
+}
+
+function printSigns(
+  cells: readonly CellPatch[],
+  codes: CellCodes,
+  logits: CellLogits | null,
+  empty: readonly number[],
+): PrintSigns {
+  const strength = Math.max(PRINT, 2 * upperMedian(empty.map((i) => markIn(cells[i]))));
+  const isIn: CellTest = (i) => markIn(cells[i]) > strength;
+  const isCode: CellTest = (i) =>
+    MARD.has(codeKey(codes[i] ?? '')) && (!logits || readMargin(logits.L, logits.N, i) >= SURE);
+  const isCodes: PrintSigns['isCodes'] = (line) => {
+    const printed = line.filter((i) => codes[i] || isIn(i));
+    return printed.length > 0 && printed.filter(isCode).length >= CODES * printed.length;
+  };
+  return { isIn, isCode, isCodes };
+}
+
+function holdsBeads(line: readonly number[], isBead: CellTest, print: PrintSigns): boolean {
+  const beads = line.filter(isBead).length;
+  return (beads >= MIN_BEADS && beads >= BEAD_LINE * line.length) || print.isCodes(line);
+}
+
+/** A line with print at even distances, yet hardly any bead. */
+function isRuler(line: readonly number[], isBead: CellTest, print: PrintSigns): boolean {
+  const printed = line.filter(print.isIn);
+  if (printed.length < MIN_NUMBERS || !isEven(line.map(print.isIn)) || print.isCodes(line)) return false;
+  return printed.filter(isBead).length <= MAX_BEADS * printed.length;
+}
+
+/** Whether most marks on a line stand at even distances, as numbers do; a watermark's, moiré's or a button's don't. */
+function isEven(marks: readonly boolean[]): boolean {
+  const most = EVEN * marks.filter(Boolean).length;
+  return NUMBERED.some((every) =>
+    marks.slice(0, every).some((_, start) => {
+      const places = marks.filter((_, i) => i % every === start);
+      const marked = places.filter(Boolean).length;
+      return marked >= most && marked >= EVEN * places.length;
+    }),
+  );
 }
 
 /**
@@ -106,7 +144,7 @@ function bandTest(
   cells: readonly CellPatch[],
   codes: CellCodes,
   empty: readonly number[],
-  hasPrint: (cell: number) => boolean,
+  print: PrintSigns,
 ): (line: readonly number[]) => boolean {
   const papers = empty.map((i) => cellMedian(cells[i]));
   return (line) => {
@@ -116,7 +154,7 @@ function bandTest(
     const isOther = (paper: Rgb) => colourDistance(paper, band) > BAND_APART;
     const alike = colours.filter((colour) => colourDistance(colour, band) < BAND_APART / 2).length;
     return (
-      alike >= 0.9 * line.length && papers.every(isOther) && line.filter(hasPrint).length <= line.length / 2
+      alike >= 0.9 * line.length && papers.every(isOther) && line.filter(print.isIn).length <= line.length / 2
     );
   };
 }
@@ -154,11 +192,7 @@ const spread = (list: readonly number[], count: number): readonly number[] =>
     : Array.from({ length: count }, (_, i) => list[Math.floor((i * list.length) / count)]);
 
 /** Tells whether a cell's code occurs several times among others, and in the cell's colour. */
-function beadTest(
-  cells: readonly CellPatch[],
-  codes: CellCodes,
-  others: readonly number[],
-): (cell: number) => boolean {
+function beadTest(cells: readonly CellPatch[], codes: CellCodes, others: readonly number[]): CellTest {
   const cellsOf = new Map<string, number[]>();
   for (const i of others) {
     const code = codes[i];
