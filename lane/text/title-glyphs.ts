@@ -187,7 +187,8 @@ function withoutSlash(ink: Uint8Array, strip: Strip, glyph: TitleGlyph): TitleGl
 function kindOf(glyph: TitleGlyph, height: number, typical: number): 'digit' | 'mark' | 'word' | null {
   const { w, h } = boxSize(glyph);
   const shape = w / h;
-  if (shape < 0.32) return h >= 0.55 * height ? 'mark' : null;
+  // A narrow "1" is as high as the other digits, brackets and slashes are higher.
+  if (shape < 0.32 && Math.abs(h - typical) > 1) return h >= 0.55 * height ? 'mark' : null;
   // The "x" between columns and rows is lower than a digit.
   if (shape <= 0.85 && h >= 0.45 * height && w <= 1.3 * height) return h < 0.85 * typical ? 'mark' : 'digit';
   if (shape > 1.3) return null;

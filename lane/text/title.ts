@@ -50,16 +50,26 @@ export async function titleSpecOcr(
 ): Promise<TitleSpec | null> {
   // A chart without a title must not show the last one's.
   ctx.host.globals.__TITLE_TXT = '';
-  const y1 = Math.min(h, Math.round(TOP_SHARE * h));
-  if (y1 < LOWEST) return null;
-  const text =
-    (await readBySystem(ctx, [0, 0, w, y1], readers)) ||
-    (await readByModels(ctx, sessions, rgb, w, y1, vocab, readers));
-  if (text === null) return null;
-  ctx.host.globals.__TITLE_TXT = text;
-  const spec = specOf(text);
-  trace(ctx, 'TITLESPEC', () => `${text.slice(0, 80)} ${JSON.stringify(spec)}`);
-  return spec;
+  const depth = Math.min(h, Math.round(TOP_SHARE * h));
+  if (depth < LOWEST) return null;
+  for (const top of bandsOf(depth, readers.grid)) {
+    const band: Region = [0, top, w, top + depth];
+    const text =
+      (await readBySystem(ctx, band, readers)) ||
+      (await readByModels(ctx, sessions, rgb, band, vocab, readers));
+    if (text === null) continue;
+    ctx.host.globals.__TITLE_TXT = text;
+    const declared = specOf(text);
+    trace(ctx, 'TITLESPEC', () => `${text.slice(0, 80)} ${JSON.stringify(declared)}`);
+    if (declared) return declared;
+  }
+  return null;
+}
+
+/** Titles stand at the top of a picture, or right above the grid when a screen's bars are there. */
+function bandsOf(depth: number, grid: GridGeometry | undefined): number[] {
+  const aboveGrid = grid ? Math.round(grid.originY) - depth : 0;
+  return aboveGrid > 0 ? [0, aboveGrid] : [0];
 }
 
 const joined = (pieces: readonly Piece[]): string =>
@@ -84,13 +94,13 @@ async function readByModels(
   ctx: EngineContext,
   sessions: BatchSessions & Pick<ModelSessions, 'ppDet'>,
   rgb: Uint8Array,
-  w: number,
-  y1: number,
+  [, y0, w, y1]: Region,
   vocab: readonly string[],
   { nativeRecBatch, nativeDet, grid }: TitleReaders,
 ): Promise<string | null> {
   if (!sessions.ppDet) return null;
-  const found = await boundedTextBoxes(sessions.ppDet, rgb, w, 0, y1, nativeDet);
+  const texts = await boundedTextBoxes(sessions.ppDet, rgb, w, y0, y1, nativeDet);
+  const found = texts.map((box) => ({ ...box, y0: box.y0 + y0, y1: box.y1 + y0 }));
   const boxes = grid ? found.filter((box) => !isOfGrid(box, grid)) : found;
   if (!boxes.length) return null;
   const reads = nativeRecBatch
