@@ -135,8 +135,10 @@ async function measureStages(kind: TestKind, charts: Iterable<Chart>, switches: 
   const { env, find, forget } = createFinder(switches);
   const changes = Object.keys(STAGES).map((): Change => ({ won: [], cost: [], beadsWon: 0, beadsCost: 0 }));
   let number = 0;
+  let exact = 0;
   for (const chart of charts) {
     const whole = await find(chart);
+    exact += whole.exact;
     for (const [i, off] of Object.values(STAGES).entries()) {
       const before = { ...env };
       Object.assign(env, off);
@@ -151,7 +153,7 @@ async function measureStages(kind: TestKind, charts: Iterable<Chart>, switches: 
     number++;
     forget();
   }
-  console.log(`  ${kind}, ${number} charts`);
+  console.log(`  ${kind}, ${exact} of ${number} sizes exact`);
   const listed = (charts: number[]) => (charts.length ? `${charts.length} (${charts.join(' ')})` : '0');
   for (const [i, name] of Object.keys(STAGES).entries()) {
     const { won, cost, beadsWon, beadsCost } = changes[i];
