@@ -73,7 +73,8 @@ export function drawCells(
 }
 
 /** What a code stands on. */
-const groundOf = (colour: Rgb, { cell }: Look): Rgb => (cell === 'ring' ? mix(colour, WHITE, 0.75) : colour);
+const groundOf = (colour: Rgb, { cell, middle }: Look): Rgb =>
+  cell === 'ring' ? mix(colour, WHITE, middle.white) : colour;
 
 const outlineOn = (ground: Rgb, look: Look): Rgb => (lumaOf(inkOn(ground, look)) > 128 ? BLACK : WHITE);
 
@@ -121,11 +122,18 @@ function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: num
     disc(Math.min(w, h) / 2 - 0.5);
     if (look.cell === 'round') return;
     ctx.fillStyle = css(groundOf(colour, look));
-    disc(0.37 * Math.min(w, h));
+    disc(look.middle.radius * Math.min(w, h));
     return;
   }
-  const gutter = look.cell === 'gutter' ? Math.max(1, Math.round(look.pitch * 0.05)) : 0;
-  ctx.fillRect(x + gutter, y + gutter, w - 2 * gutter, h - 2 * gutter);
+  if (look.cell === 'square') {
+    ctx.fillRect(x, y, w, h);
+    return;
+  }
+  // Wide gutters come with rounded corners.
+  const free = Math.max(1, Math.round((look.pitch * look.gutter) / 2));
+  ctx.beginPath();
+  ctx.roundRect(x + free, y + free, w - 2 * free, h - 2 * free, 2 * (free - 1));
+  ctx.fill();
 }
 
 function drawEmpty(ctx: SKRSContext2D, { empty, pitch }: Look, x: number, y: number, w: number, h: number) {

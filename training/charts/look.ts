@@ -57,6 +57,10 @@ export interface Look {
   outline: number;
   /** Rings are beads with a bright middle, where the code stands. */
   cell: 'square' | 'gutter' | 'round' | 'ring';
+  /** A ring's middle: how far it reaches, as a share of the cell, and how bright it is. 1 is white. */
+  middle: { radius: number; white: number };
+  /** The share of a cell that lies free between beads with a gutter. */
+  gutter: number;
   /** What an empty cell shows. */
   empty: 'paper' | 'white' | 'grey' | 'checkers' | 'cross' | 'dot';
   paper: Rgb;
@@ -154,7 +158,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
   const drawn = random.size(Math.min(14, widest), widest);
   const pitch = wish.pitch ?? (random.chance(0.85) ? Math.round(drawn) : drawn);
   const lines = random.chance(0.87) ? chooseLines(random, pitch) : null;
-  return {
+  const look: Look = {
     cols,
     rows,
     pitch,
@@ -168,6 +172,8 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     inkStrength: random.chance(0.7) ? 1 : random.between(0.5, 1),
     outline: 0,
     cell: pitch < 12 ? 'square' : random.weighted({ square: 82, gutter: 11, round: 7 }),
+    middle: { radius: 0.37, white: 0.75 },
+    gutter: 0.1,
     empty: random.weighted({ paper: 50, white: 27, grey: 8, checkers: 8, cross: 4, dot: 3 }),
     paper: choosePaper(random),
     text: grey(random.whole(0, 90)),
@@ -194,11 +200,17 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     legendPlace: random.weighted({ below: 84, above: 6, beside: 10 }),
     ...wish,
   };
+  if (look.cell === 'gutter') look.gutter = random.between(0.08, 0.2);
+  return look;
 }
 
 /** Codes with an outline, mostly white on every bead; or beads drawn as rings around their code. */
 export function chooseRareCells(random: Random): Partial<Look> {
-  if (random.chance(0.3)) return { cell: 'ring', codeSize: random.between(0.3, 0.4) };
+  if (random.chance(0.3)) {
+    const radius = random.between(0.27, 0.38);
+    const codeSize = radius * random.between(0.8, 1.05);
+    return { cell: 'ring', codeSize, middle: { radius, white: random.pick([0.75, 1]) } };
+  }
   return {
     cell: 'square',
     outline: random.between(0.06, 0.16),
