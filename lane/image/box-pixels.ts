@@ -22,6 +22,18 @@ export function commonestColour(rgb: Uint8Array, pixels: Int32Array): Rgb {
   return [17 * (key >> 8), 17 * ((key >> 4) & 15), 17 * (key & 15)];
 }
 
+/** The middle level of each channel, of two middle ones the higher, found by counting: sorting takes far longer. */
+export function medianColour({ rgb }: PixelImage, pixels: Int32Array): Rgb {
+  const middle = (channel: number): number => {
+    const counts = new Uint32Array(256);
+    for (const pixel of pixels) counts[rgb[3 * pixel + channel]]++;
+    let level = 0;
+    for (let seen = counts[0]; seen <= pixels.length >> 1 && level < 255; seen += counts[level]) level++;
+    return level;
+  };
+  return pixels.length ? [middle(0), middle(1), middle(2)] : [0, 0, 0];
+}
+
 /** A part of a picture as a picture of its own. */
 export function cutOut({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): PixelImage {
   const part = { w: x1 - x0 + 1, h: y1 - y0 + 1 };

@@ -1,6 +1,6 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { boxSize, type InkComponent, inkComponents, type PixelBox } from '../glyph/ink.ts';
-import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
+import { commonestColour, medianColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { cutByColour, cutJoinedBars, findLowBars, hasWholeEdges, isLow } from './joined-bars.ts';
@@ -126,11 +126,6 @@ function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb {
   ]);
   return medianColour(image, Int32Array.from(margins));
 }
-
-const medianColour = ({ rgb }: PixelImage, pixels: Int32Array): Rgb => {
-  const channel = (offset: number) => upperMedian(pixels.map((pixel) => rgb[pixel * 3 + offset]));
-  return [channel(0), channel(1), channel(2)];
-};
 
 /** The share of `part` that lies in `whole`. */
 function shares(part: PixelBox, whole: PixelBox): number {
