@@ -19,6 +19,9 @@ export interface PitchEvidence {
   Y: StripPitch | null;
 }
 
+/** The share of a tooth’s darkness that print halfway to the next one has. */
+const BETWEEN = 0.5;
+
 type Part = readonly [from: number, to: number];
 
 /** Where rulers stand, as shares of the picture: above and below the grid for columns, beside it for rows. */
@@ -101,7 +104,7 @@ function stripProfile({ rgb, w, h }: PixelImage, axis: Axis, [from, to]: Part): 
 }
 
 function strongestPitch(profile: Float64Array, found: number): StripPitch | null {
-  const peaks: { pitch: number; mean: number; teeth: number }[] = [];
+  const peaks: (Comb & { pitch: number })[] = [];
   for (let pitch = Math.max(12, 0.45 * found); pitch <= 2.2 * found; pitch += 0.25) {
     const comb = combMean(profile, pitch);
     if (!comb || comb.teeth < 6) continue;
@@ -110,18 +113,45 @@ function strongestPitch(profile: Float64Array, found: number): StripPitch | null
     else if (comb.mean > peak.mean) Object.assign(peak, { pitch, ...comb });
   }
   const [best, next] = peaks.sort((a, b) => b.mean - a.mean);
-  return best ? { ...best, margin: next ? best.mean / next.mean : 99 } : null;
+  if (!best || skipsNumbers(profile, best)) return null;
+  const { pitch, mean, teeth } = best;
+  return { pitch, mean, teeth, margin: next ? mean / next.mean : 99 };
+}
+
+/** Every second or third number may be darker than the others; then there's nearly as much print between the teeth. */
+function skipsNumbers(
+  profile: Float64Array,
+  { pitch, phase, mean, least }: Comb & { pitch: number },
+): boolean {
+  const between = (share: number) => meanFrom(profile, pitch, (phase + share * pitch) % pitch).mean;
+  const isPrinted = (share: number) => between(share) - least > BETWEEN * (mean - least);
+  return isPrinted(1 / 2) || (isPrinted(1 / 3) && isPrinted(2 / 3));
+}
+
+interface Comb {
+  phase: number;
+  mean: number;
+  teeth: number;
+  /** The mean from where it is lowest. */
+  least: number;
 }
 
 /** The mean at places one pitch apart, from where it is highest. */
-function combMean(profile: Float64Array, pitch: number): { mean: number; teeth: number } | null {
-  let best: { mean: number; teeth: number } | null = null;
+function combMean(profile: Float64Array, pitch: number): Comb | null {
+  let best: Comb | null = null;
+  let least = Number.POSITIVE_INFINITY;
   for (let phase = 0; phase < pitch; phase += Math.max(0.5, pitch / 30)) {
-    let sum = 0;
-    let teeth = 0;
-    for (let x = phase; x < profile.length; x += pitch, teeth++) sum += profile[Math.round(x)] ?? Number.NaN;
-    // A last tooth outside the profile makes the sum not-a-number, and every comparison with it fails.
-    if (teeth >= 3 && sum / teeth > (best?.mean ?? -1)) best = { mean: sum / teeth, teeth };
+    const { mean, teeth } = meanFrom(profile, pitch, phase);
+    // A last tooth outside the profile makes the mean not-a-number, and every comparison with it fails.
+    if (teeth >= 3 && mean > (best?.mean ?? -1)) best = { phase, mean, teeth, least };
+    if (mean < least) least = mean;
   }
-  return best;
+  return best && { ...best, least };
+}
+
+function meanFrom(profile: Float64Array, pitch: number, phase: number): { mean: number; teeth: number } {
+  let sum = 0;
+  let teeth = 0;
+  for (let x = phase; x < profile.length; x += pitch, teeth++) sum += profile[Math.round(x)] ?? Number.NaN;
+  return { mean: sum / teeth, teeth };
 }
