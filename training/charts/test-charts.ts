@@ -1,6 +1,7 @@
 import { chooseBend, FLAT, type Pose } from './camera.ts';
 import { heldOutFaces } from './fonts.ts';
 import { chooseLook, chooseRareCells, type Look } from './look.ts';
+import { mishandled } from './mishaps.ts';
 import { onMonitor } from './monitor.ts';
 import { drawPage } from './page.ts';
 import { drawPattern, type Pattern } from './pattern.ts';
@@ -228,6 +229,10 @@ const DRAW = {
     const inkStrength = random.between(0.3, 0.6);
     const page = readablePage(random, { cols, rows, inkStrength, pitch: random.whole(20, 34) });
     return passAround(random, page, random.between(0.8, 1.1));
+  },
+  'photographed in a hurry': (random) => {
+    const tilt = random.between(0.02, 0.35);
+    return mishandled(random, onTable(random, printedSheet(random, 45), pose(random, { tilt })));
   },
 } satisfies Record<string, (random: Random) => Chart>;
 
