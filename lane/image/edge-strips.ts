@@ -33,7 +33,7 @@ export function shrunkGreen({ rgb, w, h }: PixelImage, factor: number): Grey {
   return { light, ...small };
 }
 
-interface Grey {
+export interface Grey {
   light: Float32Array;
   w: number;
   h: number;

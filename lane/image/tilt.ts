@@ -1,5 +1,6 @@
 import { fitLine } from '../math/fit.ts';
-import { type Direction, type EdgeStrips, edgeStrips, STRIP, shrunkGreen } from './edge-strips.ts';
+import { type Direction, type EdgeStrips, edgeStrips, type Grey, STRIP, shrunkGreen } from './edge-strips.ts';
+import { mixed } from './soften.ts';
 import { findTiles, TILE, type Tile } from './tile-leans.ts';
 import type { PixelImage } from './types.ts';
 
@@ -33,17 +34,28 @@ const LEVEL: Lean = { slope: 0, spread: 0 };
 export function measureTilt(image: PixelImage): Tilt {
   const factor = Math.ceil(Math.max(image.w, image.h) / LONG_EDGE);
   const small = shrunkGreen(image, factor);
+  const seen = tiltOf(small, factor);
+  const isStraight = seen.upright === LEVEL && seen.level === LEVEL;
+  if (isStraight) return seen;
+  const soft = tiltOf(withoutGrain(small), factor);
+  const clearest = (direction: Direction) => (soft[direction] === LEVEL ? seen : soft)[direction];
+  return { upright: clearest('upright'), level: clearest('level') };
+}
+
+function tiltOf(small: Grey, factor: number): Tilt {
   const strips = { upright: edgeStrips(small, 'upright'), level: edgeStrips(small, 'level') };
   const tiles = findTiles(strips);
   const rough = sharedTilt(tiles);
   const sheet = tiles.filter((tile) => belongs(tile, rough));
   if (sheet.length < 2) return { upright: LEVEL, level: LEVEL };
   const refined = (direction: Direction): Lean => {
-    const { slope, spread } = refine(strips[direction], rough[direction], windowOf(sheet, direction));
-    return { slope, spread: spread / factor };
+    const lean = refine(strips[direction], rough[direction], windowOf(sheet, direction));
+    return lean === LEVEL ? LEVEL : { ...lean, spread: lean.spread / factor };
   };
   return { upright: refined('upright'), level: refined('level') };
 }
+
+const withoutGrain = ({ light, w, h }: Grey): Grey => ({ light: mixed(mixed(light, 1), w), w, h });
 
 /** How far out a line through a tile crosses the image's middle line: all points of a line share its lean there. */
 const crossing = (tile: Tile, direction: Direction): number =>

@@ -16,6 +16,8 @@ export interface LocateOptions {
   _p2x?: number;
   /** Look closer at small cells. */
   fstepAdaptive?: boolean;
+  /** The same picture as `softened`: of a photograph, the better one to look for lines on. */
+  soft?: PixelImage;
 }
 
 /** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */

@@ -34,6 +34,8 @@ interface Search {
   ctx: EngineContext;
   sessions: LocatorModels;
   image: PixelImage;
+  /** The same for those who look at single pixels, in search of lines. */
+  soft: PixelImage;
   scans: PerAxis<AxisScan>;
   axes: PerAxis<AxisLattice>;
 }
@@ -48,14 +50,15 @@ export async function locate(
   opts: LocateOptions = {},
 ): Promise<Located> {
   const image = { rgb, w, h };
-  const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
+  const { soft = image } = opts;
+  const scans = { X: scanAxis(soft, 'X'), Y: scanAxis(soft, 'Y') };
   const find = (axis: Axis) => {
     const scan = scans[axis];
     return gridnetAxis(ctx, sessions.grid, sessions.gridOld, scan.luma, scan.w, scan.h, axis);
   };
   const X = await find('X');
   const Y = await find('Y');
-  return X && Y ? locateOn({ ctx, sessions, image, scans, axes: { X, Y } }, opts) : null;
+  return X && Y ? locateOn({ ctx, sessions, image, soft, scans, axes: { X, Y } }, opts) : null;
 }
 
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
@@ -118,9 +121,9 @@ async function judgeCells(
   whole: Lattice,
   opts: LocateOptions,
 ): Promise<JudgedCells | TooLarge | null> {
-  const { ctx, sessions, image } = search;
-  const lattice = fitCanvas(image, whole);
-  const features = lattice && buildFeatures(image, lattice);
+  const { ctx, sessions, soft } = search;
+  const lattice = fitCanvas(soft, whole);
+  const features = lattice && buildFeatures(soft, lattice);
   const found = features && (await findMaskBox(sessions.bound, features));
   if (features && !found) return null;
   if (found && !isCutOff(whole, lattice, found.box)) {
@@ -129,7 +132,7 @@ async function judgeCells(
     const printedBox = await findPrintedBox(search, lattice, features, maskBox, opts);
     return { lattice, maskBox, printedBox, isClear: found.clearness >= CLEAR };
   }
-  const box = sessions.gridcrop && (await findLargeBox(sessions.gridcrop, image, whole));
+  const box = sessions.gridcrop && (await findLargeBox(sessions.gridcrop, soft, whole));
   trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
   return { lattice: whole, maskBox: box, printedBox: box, isClear: false };
@@ -137,7 +140,7 @@ async function judgeCells(
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */
 async function findPrintedBox(
-  { ctx, sessions, image }: Search,
+  { ctx, sessions, soft: image }: Search,
   lattice: Lattice,
   features: Float32Array,
   maskBox: Box,

@@ -7,6 +7,7 @@ import { settleSize } from '../../calibration/printed-size.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { softened } from '../../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { measureBend } from '../../lattice/bend.ts';
 import { GR } from '../../lattice/features.ts';
@@ -16,7 +17,7 @@ import { locate } from '../../lattice/locate.ts';
 import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
 import { endAboveChips } from '../../legend/chips/swallowed.ts';
 import { refuse } from '../assemble.ts';
-import type { RecognitionRun } from '../state.ts';
+import type { RecognitionRun, RunPicture } from '../state.ts';
 import { flattened, turned } from './straighten.ts';
 
 /** How much less clear codes may look by chance. */
@@ -105,10 +106,13 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   return found;
 }
 
+/** On a photographed screen its own dots would pass for lines, and hide the chart's. */
+const withoutGrain = (picture: RunPicture): PixelImage => (picture.taken ? softened(picture) : picture);
+
 const locatorOf =
-  (ctx: EngineContext, sessions: RecognitionRun['sessions'], { rgb, w, h }: PixelImage) =>
+  (ctx: EngineContext, sessions: RecognitionRun['sessions'], picture: RunPicture) =>
   (opts?: LocateOptions): Promise<Located> =>
-    locate(ctx, sessions, rgb, w, h, opts);
+    locate(ctx, sessions, picture.rgb, picture.w, picture.h, { ...opts, soft: withoutGrain(picture) });
 
 async function findLattice(
   ctx: EngineContext,
@@ -117,7 +121,9 @@ async function findLattice(
   const locateWith = locatorOf(ctx, sessions, picture);
   const first = await locateWith();
   const loc = isLattice(first) ? await settlePitch(ctx, sessions, picture, first, locateWith) : first;
-  const rescued = marks.byLines ? null : await rescueByBeads(ctx, sessions, picture, loc, locateWith);
+  const rescued = marks.byLines
+    ? null
+    : await rescueByBeads(ctx, sessions, withoutGrain(picture), loc, locateWith);
   grid.beadRescued = rescued !== null;
   if (rescued) return rescued;
   if (ctx.setting('FS_RETRY_OFF') || !isLattice(loc) || !isCollapsed(loc)) return loc;
