@@ -30,6 +30,13 @@ test('medians sort a copy', () => {
   expect(upperMedian([])).toBe(0);
 });
 
+test('the middle of a long list is that of the sorted one', () => {
+  const list = Array.from({ length: 9001 }, (_, i) => (i % 3 ? 255 : ((i * 7919) % 4001) / 16));
+  expect(upperMedian(list)).toBe(255);
+  const paler = list.map((value, i) => (i % 2 ? value : -value / 3));
+  expect(upperMedian(paler)).toBe([...paler].sort((a, b) => a - b)[4500]);
+});
+
 test('runs end with the profile', () => {
   expect(segments([0, 1, 1, 0, 1], 1)).toEqual([1.5, 4]);
 });

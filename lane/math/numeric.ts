@@ -41,7 +41,32 @@ export function median(list: Numbers): number {
 
 /** The middle value, of two middle ones the larger; 0 for an empty list. */
 export function upperMedian(list: Numbers): number {
-  return list.length ? ascending(list)[list.length >> 1] : 0;
+  return list.length ? ranked(list, list.length >> 1) : 0;
+}
+
+const MANY = 2000;
+const BUCKETS = 1000;
+
+/** The value with `rank` others below it. Pictures have too many values to sort them all. */
+function ranked(list: Numbers, rank: number): number {
+  if (list.length < MANY) return ascending(list)[rank];
+  let [least, most] = [list[0], list[0]];
+  for (let i = 0; i < list.length; i++) {
+    if (list[i] < least) least = list[i];
+    else if (list[i] > most) most = list[i];
+  }
+  if (least === most) return least;
+  const scale = (BUCKETS - 1) / (most - least);
+  const counts = new Uint32Array(BUCKETS);
+  for (let i = 0; i < list.length; i++) counts[Math.floor((list[i] - least) * scale)]++;
+  let bucket = 0;
+  let below = 0;
+  while (below + counts[bucket] <= rank) below += counts[bucket++];
+  const near = new Float64Array(counts[bucket]);
+  for (let i = 0, to = 0; i < list.length; i++) {
+    if (Math.floor((list[i] - least) * scale) === bucket) near[to++] = list[i];
+  }
+  return ranked(near, rank - below);
 }
 
 /** The centres of the runs of samples at or above `threshold`, from left to right. */
