@@ -11,7 +11,7 @@ const checkedCell = (contrast: number) =>
 
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
- * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, ":" a checked ground, a
+ * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, "+" a bead's colour, ":" a checked ground, a
  * little stronger for "%". Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
@@ -19,6 +19,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
     if (kind === '.') return emptyCell();
+    if (kind === '+') return emptyCell([200, 60, 60]);
     if (kind === '-') return emptyCell([225, 215, 210]);
     if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
@@ -42,6 +43,7 @@ test.each<[string, string[], object]>([
     ['------------', ...Array(6).fill('####....####')],
     { ...NONE, top: 1 },
   ],
+  ['what is left over of beads has colours, but no codes', ['..++++++....'], { ...NONE, top: 1 }],
   ['numbers behind a bead stay', ['....#.......', '111111111111'], NONE],
 ])('%s', (_, top, expected) => {
   expect(linesOf(top)).toEqual(expected);

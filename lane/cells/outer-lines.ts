@@ -34,6 +34,9 @@ const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 /** How far a ruler's band differs from empty cells at least. */
 const BAND_APART = 24;
+/** Paper has less colour, whatever light falls on it, and few beads that have so much of it are left without a code. */
+const COLOURED = 40;
+const MAX_BARE = 0.05;
 /** Print differs from its ground by more, and by twice as much as what empty cells show, such as a checked ground. */
 const PRINT = 120;
 /** The pixels of a short stroke. */
@@ -68,16 +71,19 @@ export function findForeignLines(
     while (foreign[side] && holdsBeads(innermost(), isInnerBead, print)) foreign[side]--;
   }
 
-  if (empty.filter(print.isIn).length > MAX_MARKED * empty.length) return foreign;
+  const areMarked = empty.filter(print.isIn).length > MAX_MARKED * empty.length;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   const isBand = bandTest(cells, codes, empty, print);
+  const isLeftOver = leftOverTest(cells, codes, inner);
+  const isForeign = (line: readonly number[]): boolean =>
+    isLeftOver(line) || (!areMarked && (isRuler(line, isBead, print) || isBand(line)));
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
   for (let depth = 0; depth < MAX_LINES; depth++) {
     for (const side of open) {
       const off = doubtful[side] + depth;
       const line = outerLine(side, { ...foreign, [side]: off }, cols, rows);
       // What lies beyond a ruler doesn't belong to the chart either.
-      if (isRuler(line, isBead, print) || isBand(line)) foreign[side] = off + 1;
+      if (isForeign(line)) foreign[side] = off + 1;
       else if (line.some((i) => isBead(i) || print.isCode(i))) open.delete(side);
     }
   }
@@ -157,6 +163,25 @@ function bandTest(
       alike >= 0.9 * line.length && papers.every(isOther) && line.filter(print.isIn).length <= line.length / 2
     );
   };
+}
+
+/**
+ * Tells whether a line holds nothing but colours, on a chart whose beads have codes: where those stand a little closer
+ * than their beads, and the lattice follows them, a part of the last beads is left over.
+ */
+function leftOverTest(
+  cells: readonly CellPatch[],
+  codes: CellCodes,
+  inner: readonly number[],
+): (line: readonly number[]) => boolean {
+  const isColoured: CellTest = (i) => {
+    const colour = cellMedian(cells[i]);
+    return Math.max(...colour) - Math.min(...colour) >= COLOURED;
+  };
+  const beads = spread(inner, 20 * SAMPLE).filter(isColoured);
+  const haveCodes =
+    beads.length >= SAMPLE && beads.filter((i) => !codes[i]).length <= MAX_BARE * beads.length;
+  return (line) => haveCodes && line.every((i) => !codes[i]) && line.filter(isColoured).length >= MIN_BEADS;
 }
 
 const deeper = ({ left, right, top, bottom }: OuterLines, lines: number): OuterLines => ({
