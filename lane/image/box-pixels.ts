@@ -1,5 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../glyph/ink.ts';
+import { upperMedian } from '../math/numeric.ts';
 import type { PixelImage } from './types.ts';
 
 /** The places of a box's pixels, row by row, without those beyond the picture's edge. */
@@ -22,16 +23,10 @@ export function commonestColour(rgb: Uint8Array, pixels: Int32Array): Rgb {
   return [17 * (key >> 8), 17 * ((key >> 4) & 15), 17 * (key & 15)];
 }
 
-/** The middle level of each channel, of two middle ones the higher, found by counting: sorting takes far longer. */
+/** The middle level of each channel: print on a block doesn't move it. */
 export function medianColour({ rgb }: PixelImage, pixels: Int32Array): Rgb {
-  const middle = (channel: number): number => {
-    const counts = new Uint32Array(256);
-    for (const pixel of pixels) counts[rgb[3 * pixel + channel]]++;
-    let level = 0;
-    for (let seen = counts[0]; seen <= pixels.length >> 1 && level < 255; seen += counts[level]) level++;
-    return level;
-  };
-  return pixels.length ? [middle(0), middle(1), middle(2)] : [0, 0, 0];
+  const middle = (channel: number) => upperMedian(pixels.map((pixel) => rgb[3 * pixel + channel]));
+  return [middle(0), middle(1), middle(2)];
 }
 
 /** A part of a picture as a picture of its own. */
