@@ -4,12 +4,12 @@ import { samplePrinted } from '../cells/sample.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
-import { type Box, copyBox, inward, type Lattice, other, SIDES, type Side } from './axis.ts';
+import { type Box, copyBox, inward, type Lattice, other, SIDES, type Side, type Span } from './axis.ts';
 import { isPlainCell } from './borders.ts';
 import { geometryOf } from './geometry.ts';
 import { codeShare } from './printed-codes.ts';
 
-/** Only where nearly all of the inside can be read does unreadable print tell that something isn't the chart's; bare paper always does. */
+/** Only where nearly all of the inside can be read does unreadable print tell that something isn't the chart's. */
 const READABLE = 0.8;
 const BEADS = 0.4;
 /** Fewer printed cells could be beads that are hard to read. */
@@ -17,18 +17,21 @@ const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
 const SAME_PAPER = 12;
-/** Of a sheet's margin no more lines are taken for the grid's: where there are, it has empty ones. */
+/** No more lines of bare paper are taken for a sheet's margin: they are the chart's own empty ones. */
 const MARGIN = 2;
 /** A key's blocks are never so many cells long. */
 const SIDE_BY_SIDE = 8;
 
 type Place = readonly [column: number, row: number];
 
-/** The cells of a picture's lattice, and the colour of the page around the chart. */
+/** The cells of a picture's lattice, and what is known of the chart among them. */
 interface Page {
   cut(place: Place): CellPatch;
   isPlain(place: Place): boolean;
+  /** The colour of the page around it. */
   paper: Rgb;
+  /** Its codes are legible. */
+  isReadable: boolean;
 }
 
 /**
@@ -54,28 +57,38 @@ export async function endAtBeads(
     cut([X[0] + (i % width), Y[0] + Math.floor(i / width)]),
   );
   if (inside.length < FEWEST) return box;
-  const isReadable = (await codeShare(model, inside)) >= READABLE;
-
+  const page = { cut, isPlain, paper, isReadable: (await codeShare(model, inside)) >= READABLE };
   const kept = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    const [first, last] = box[axis];
-    let bare = 0;
-    let foreign = 0;
-    for (let line = box[axis][end]; line >= first && line <= last; line += inward(side)) {
-      const places = range(...kept[other(axis)]).map(
-        (along): Place => (axis === 'X' ? [line, along] : [along, line]),
-      );
-      const holds = await judgeLine(model, { cut, isPlain, paper }, places, side, isReadable);
-      if (holds === 'beads') break;
-      if (holds === 'too little to tell') continue;
-      kept[axis][end] = line + inward(side);
-      if (holds === 'bare paper') bare++;
-      else foreign++;
-    }
-    if (!foreign && bare > MARGIN) kept[axis][end] = box[axis][end];
+    kept[axis][end] = await findEnd(model, page, box[axis], kept[other(axis)], side);
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
+}
+
+/** The outermost line of a span's side that belongs to the chart. */
+async function findEnd(
+  model: ModelSession,
+  page: Page,
+  span: Span,
+  across: Span,
+  side: Side,
+): Promise<number> {
+  let edge = span[side.end];
+  let bare = 0;
+  let foreign = 0;
+  for (let line = edge; line >= span[0] && line <= span[1]; line += inward(side)) {
+    const places = range(...across).map(
+      (along): Place => (side.axis === 'X' ? [line, along] : [along, line]),
+    );
+    const holds = await judgeLine(model, page, places, side);
+    if (holds === 'beads') break;
+    if (holds === 'too little to tell') continue;
+    edge = line + inward(side);
+    if (holds === 'bare paper') bare++;
+    else foreign++;
+  }
+  return !foreign && bare > MARGIN ? span[side.end] : edge;
 }
 
 /** What an outer line of cells holds. */
@@ -84,9 +97,8 @@ async function judgeLine(
   page: Page,
   places: readonly Place[],
   side: Side,
-  isReadable: boolean,
 ): Promise<'beads' | 'bare paper' | 'print beside the chart' | 'too little to tell'> {
-  const { cut, isPlain, paper } = page;
+  const { cut, isPlain, paper, isReadable } = page;
   const marked = places.filter(
     (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
   );
@@ -114,7 +126,7 @@ function paperAlong(
   { X: columns, Y: rows }: Lattice,
   { X, Y }: Box,
   outside: 0 | 1,
-  { cut, isPlain }: Omit<Page, 'paper'>,
+  { cut, isPlain }: Pick<Page, 'cut' | 'isPlain'>,
 ): Rgb | null {
   const colours: Rgb[] = [];
   const [top, bottom] = [Y[0] - outside, Y[1] + outside];
