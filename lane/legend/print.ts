@@ -106,8 +106,11 @@ const encloses = (frame: PixelBox, glyph: PixelBox): boolean =>
 
 /** Joins glyph-sized ink to lines. */
 function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
-  // Print fills low blocks nearly to their edges.
-  const rim = h <= LOW ? 0 : 1;
+  const touchesEdge = (glyph: PixelBox) =>
+    // Print fills low blocks up to their edges, so only what reaches from one to the other is none.
+    h <= LOW
+      ? glyph.y0 === 0 && glyph.y1 === h - 1
+      : glyph.x0 <= 1 || glyph.y0 <= 1 || glyph.x1 >= w - 2 || glyph.y1 >= h - 2;
   const parts = inkComponents(
     ink.map((value) => Number(value === INK)),
     w,
@@ -117,10 +120,13 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
       const size = boxSize(glyph);
       // A frame without print, where no letter is as thin.
       const isHollow = Math.min(size.w, size.h) >= 12 && glyph.pts.length < 0.18 * size.w * size.h;
-      const touchesEdge =
-        isFramed &&
-        (glyph.x0 <= rim || glyph.y0 <= rim || glyph.x1 >= w - 1 - rim || glyph.y1 >= h - 1 - rim);
-      return size.h >= SMALLEST && size.h <= LARGEST && size.w < 6 * size.h && !touchesEdge && !isHollow;
+      return (
+        size.h >= SMALLEST &&
+        size.h <= LARGEST &&
+        size.w < 6 * size.h &&
+        !isHollow &&
+        !(isFramed && touchesEdge(glyph))
+      );
     })
     .sort((a, b) => a.x0 - b.x0);
   const glyphs = parts.filter((part) => !parts.some((other) => encloses(part, other)));

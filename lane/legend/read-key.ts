@@ -89,7 +89,8 @@ async function readCodes(model: ModelSession, page: PixelImage, known: Known): P
   const places = missedCodes(page, entries, quantities, grid, blocks);
   const named = new Set(entries.map(({ code }) => code));
   const open = [...counts.keys()].filter((code) => !named.has(code));
-  const found = places.length && open.length ? await readAll(model, page, places) : [];
+  const looks = places.length && open.length ? await readAll(model, page, places) : [];
+  const found = readAsExpected([...wordings, ...looks], counts).slice(wordings.length);
   return found.flatMap((line) => {
     const { code: read } = wordsOf(line.text);
     if (!read) return [];
