@@ -3,7 +3,8 @@ import { boxSize, type InkComponent, inkComponents, type PixelBox } from '../gly
 import { commonestColour, medianColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { cutByColour, cutJoinedBars, findLowBars, hasWholeEdges, isLow } from './joined-bars.ts';
+import { cutByColour, cutJoinedBars } from './joined-bars.ts';
+import { findLowBars, hasWholeEdges, isLow } from './low-bars.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {
@@ -16,6 +17,8 @@ const PAPER = 732;
 const EDGE = 30;
 /** From these sums on a pixel may be a blurred gap between two bars. */
 const GAPS = [690, 640];
+/** From this distance on two halves of a field have colours of their own. */
+const TWO_COLOURS = 40;
 const SOLID = 0.6;
 const SMALLEST = 9;
 const LARGEST = 260;
@@ -114,16 +117,24 @@ function findBars(image: PixelImage, grid: PixelBox, onPaper: readonly InkCompon
   if (!onPaper.some(isLow)) return [];
   const looks = [onPaper, ...GAPS.map((gap) => fieldsOnPaper(image, grid, gap))];
   const { bars } = looks
-    .map((fields) => findLowBars(fields.filter((field) => hasWholeEdges(field, image.w))))
+    .map((fields) => findLowBars(fields.filter((field) => isLow(field) && hasWholeEdges(field, image.w))))
     .reduce((best, other) => (other.single > best.single ? other : best));
-  return bars.map((bar) => ({ ...bar, colour: colourAround(image, bar) }));
+  return bars.flatMap((bar) => {
+    const middle = (bar.x0 + bar.x1) >> 1;
+    const [left, right] = [
+      { ...bar, x1: middle },
+      { ...bar, x0: middle },
+    ];
+    // Some legends print the quantity on a white half.
+    const isPlain = colourDistance(colourAround(image, left), colourAround(image, right)) < TWO_COLOURS;
+    return isPlain ? [{ ...bar, colour: colourAround(image, bar) }] : [];
+  });
 }
 
 /** The colour of a bar above and below its print. */
 function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb {
-  const margins = [y0 + 2, y1 - 2].flatMap((y) => [
-    ...pixelsIn(image, { x0: x0 + 2, x1: x1 - 2, y0: y, y1: y }),
-  ]);
+  const lineAt = (y: number) => [...pixelsIn(image, { x0: x0 + 2, x1: x1 - 2, y0: y, y1: y })];
+  const margins = [...lineAt(y0 + 2), ...lineAt(y1 - 2)];
   return medianColour(image, Int32Array.from(margins));
 }
 

@@ -1,55 +1,8 @@
-import { boxSize, type InkComponent, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 
-/** Only bars as low as that stand so close that a blurred gap joins them. */
-const HIGHEST = 24;
-/** Bars carry a code and a quantity, so they are neither shorter nor longer than that many times their height. */
-const SHORTEST = 2;
-const LONGEST = 6;
-/** How much wider or narrower than others a bar may look. */
-const ALIKE = 0.1;
-/** So much of a bar's upper and lower edge is there. */
-const WHOLE = 0.8;
-
 const widthOf = (box: PixelBox): number => boxSize(box).w;
-
-/** Words of small print blur to fields, too, but with ragged edges. `w` is the picture's width. */
-export const hasWholeEdges = (field: InkComponent, w: number): boolean =>
-  [field.y0 + 1, field.y1 - 1].every((row) => {
-    const found = field.pts.reduce((sum, pixel) => sum + Number(Math.floor(pixel / w) === row), 0);
-    return found >= WHOLE * widthOf(field);
-  });
-
-/** Several low bars, or one. */
-export const isLow = (field: PixelBox): boolean => {
-  const { w, h } = boxSize(field);
-  return h >= 6 && h <= HIGHEST && w >= SHORTEST * h;
-};
-
-/**
- * A key's low bars. Several that hang together are as wide as so many single ones, of which `single` says how many there
- * are.
- */
-export function findLowBars(fields: readonly PixelBox[]): { bars: PixelBox[]; single: number } {
-  const low = fields.filter(isLow);
-  const isSingle = (field: PixelBox) => widthOf(field) <= LONGEST * boxSize(field).h;
-  const widths = low.filter(isSingle).map(widthOf);
-  const countLike = (width: number) =>
-    widths.filter((other) => Math.abs(other - width) <= ALIKE * width).length;
-  const usual = widths.reduce((best, width) => (countLike(width) > countLike(best) ? width : best), 0);
-  const bars = low.flatMap((field): PixelBox[] => {
-    const { x0, x1, y0, y1 } = field;
-    const width = widthOf(field);
-    const count = Math.floor(width / usual + ALIKE);
-    const gap = (width - count * usual) / (count - 1);
-    if (count < 2 || count === Infinity || gap > 0.25 * usual)
-      return isSingle(field) ? [{ x0, x1, y0, y1 }] : [];
-    const starts = Array.from({ length: count }, (_, i) => Math.round(x0 + i * (usual + gap)));
-    return starts.map((start) => ({ x0: start, x1: start + usual - 1, y0, y1 }));
-  });
-  return { bars, single: countLike(usual) };
-}
 
 /** So many bars of one width are no chance. */
 const FEWEST = 4;

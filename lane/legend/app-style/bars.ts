@@ -2,7 +2,7 @@ import { boxSize, countInk, type PixelBox } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
-import { findLowBars } from '../joined-bars.ts';
+import { findLowBars } from '../low-bars.ts';
 import { byLeft, centreY, groupRows } from '../scan/state.ts';
 import { findFields, isTinted } from './blocks.ts';
 import type { AppBlock, AppPage } from './page.ts';
