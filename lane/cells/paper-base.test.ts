@@ -17,12 +17,12 @@ function page(colourAt: (x: number, y: number) => Rgb) {
 
 test('the margin farthest from white tells the paper’s colour', () => {
   const { rgb, loc } = page((x) => (x > 300 ? [240, 200, 220] : [255, 255, 255]));
-  expect(estimatePaperBase(rgb, W, H, loc)).toEqual({ base: [240, 200, 220], p10: 105, ink: 1 });
+  expect(estimatePaperBase({ rgb, w: W, h: H }, loc)).toEqual({ base: [240, 200, 220], p10: 105, ink: 1 });
 });
 
 test('a few dark pixels on white paper change neither its colour nor its darkness', () => {
   const { rgb, loc } = page((x, y) => (x % 35 === 0 && y % 35 === 0 ? [0, 0, 0] : [250, 250, 250]));
-  expect(estimatePaperBase(rgb, W, H, loc)).toEqual({
+  expect(estimatePaperBase({ rgb, w: W, h: H }, loc)).toEqual({
     base: [250, 250, 250],
     p10: 15,
     ink: expect.closeTo(0.046, 3),
@@ -32,5 +32,5 @@ test('a few dark pixels on white paper change neither its colour nor its darknes
 test('a grid that fills the page leaves no paper to measure', () => {
   const { rgb } = page(() => [255, 255, 255]);
   const loc = { originX: 0, originY: -3, pitchX: 20, pitchY: 20, cols: 20, rows: 20 };
-  expect(estimatePaperBase(rgb, W, H, loc)).toBeNull();
+  expect(estimatePaperBase({ rgb, w: W, h: H }, loc)).toBeNull();
 });

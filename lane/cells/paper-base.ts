@@ -1,6 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { GridGeometry } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { medianColour } from '../image/box-pixels.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 
 /** The colour of a chart's paper beside its grid. */
 export interface PaperBase {
@@ -16,29 +16,26 @@ const MIN_SAMPLES = 50;
 const WHITE = 765;
 
 /** Measures the margin that departs most from white; null when the grid leaves no margin worth measuring. */
-export function estimatePaperBase(
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  loc: GridGeometry,
-): PaperBase | null {
+export function estimatePaperBase(image: PixelImage, loc: GridGeometry): PaperBase | null {
+  const { rgb, w, h } = image;
   const gridRight = Math.min(w, Math.ceil(loc.originX + loc.cols * loc.pitchX));
   const near = (margin: number) => Math.max(0, Math.floor(0.6 * margin));
   const bands = [
-    sampleBand(rgb, w, 0, w, near(loc.originY)),
-    sampleBand(rgb, w, 0, near(loc.originX), h),
-    sampleBand(rgb, w, Math.max(0, w - near(w - gridRight)), w, h),
+    samplesOf(w, 0, w, near(loc.originY)),
+    samplesOf(w, 0, near(loc.originX), h),
+    samplesOf(w, Math.max(0, w - near(w - gridRight)), w, h),
   ];
-  let paper: { samples: Rgb[]; base: Rgb } | null = null;
+  let paper: { samples: Int32Array; base: Rgb } | null = null;
   for (const samples of bands) {
     if (samples.length < MIN_SAMPLES) continue;
-    const channel = (c: number) => upperMedian(samples.map((sample) => sample[c]));
-    const base: Rgb = [channel(0), channel(1), channel(2)];
+    const base = medianColour(image, samples);
     if (!paper || darkness(base) > darkness(paper.base)) paper = { samples, base };
   }
   if (!paper) return null;
 
-  const dark = Float64Array.from(paper.samples, darkness).sort();
+  const dark = paper.samples
+    .map((pixel) => darkness([rgb[3 * pixel], rgb[3 * pixel + 1], rgb[3 * pixel + 2]]))
+    .sort();
   return {
     base: paper.base,
     p10: dark[Math.floor(0.1 * dark.length)],
@@ -49,13 +46,10 @@ export function estimatePaperBase(
 const darkness = ([red, green, blue]: Rgb): number => WHITE - red - green - blue;
 
 /** Every seventh pixel both ways of columns x0 … x1 − 1 and the first `rows` rows. */
-function sampleBand(rgb: Uint8Array, w: number, x0: number, x1: number, rows: number): Rgb[] {
-  const samples: Rgb[] = [];
-  for (let y = 0; y < rows; y += STEP) {
-    for (let x = x0; x < x1; x += STEP) {
-      const i = (y * w + x) * 3;
-      samples.push([rgb[i], rgb[i + 1], rgb[i + 2]]);
-    }
-  }
-  return samples;
+function samplesOf(w: number, x0: number, x1: number, rows: number): Int32Array {
+  const across = Math.max(0, Math.ceil((x1 - x0) / STEP));
+  const down = Math.max(0, Math.ceil(rows / STEP));
+  return new Int32Array(across * down).map(
+    (_, i) => STEP * Math.floor(i / across) * w + x0 + STEP * (i % across),
+  );
 }

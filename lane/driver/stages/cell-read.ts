@@ -16,11 +16,10 @@ import type { RecognitionRun, RunGrid } from '../state.ts';
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { sessions, picture, grid, given, marks } = run;
   if (marks.grid) return;
-  const { rgb, w, h } = picture;
   const { isSure, rulerFixed, rocrFixed } = grid.loc;
   const isSettled = given || isSure || rulerFixed || rocrFixed || !ctx.setting('TOP_RULER_TRIM');
   const doubtful = isSettled ? NO_LINES : linesAround(run);
-  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(rgb, w, h, grid.loc) : null;
+  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(picture, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
   const { chips, ...route } = routeByChips(ctx, run);
   const foundEnd = endOf(grid.loc, grid.loc.rows);
