@@ -45,7 +45,13 @@ export async function readFast(
   const answer = setting('VOZAZO_LANE') ? await attempt(recognizeVozazo(ctx, null, picture)) : null;
   if (answer && 'grid' in answer) return answer;
   const { rgb, w, h } = picture;
-  const mayBeThin =
-    setting('THIN_LANE') || (setting('THIN_ROUTE') && thinRoutePrefilter(ctx, rgb, w, h) === null);
-  return mayBeThin ? attempt(recognizeThinA(ctx, null, picture)) : null;
+  if (!setting('THIN_LANE')) {
+    if (!setting('THIN_ROUTE')) return null;
+    const against = thinRoutePrefilter(ctx, rgb, w, h);
+    if (against) {
+      trace(ctx, 'THIN_ROUTE', () => against);
+      return null;
+    }
+  }
+  return attempt(recognizeThinA(ctx, null, picture));
 }

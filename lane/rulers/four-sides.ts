@@ -46,14 +46,18 @@ export async function rulerOcrRead(
 ): Promise<Partial<GridGeometry>> {
   const budget = ctx.setting('ROCR_MS');
   const deadline = budget > 0 ? ctx.host.now() + budget : Number.POSITIVE_INFINITY;
-  const isLate = () => ctx.host.now() > deadline;
+  let hasTimedOut = false;
+  const isLate = () => {
+    hasTimedOut ||= ctx.host.now() > deadline;
+    return hasTimedOut;
+  };
   const fits: Fits = {};
   for (const masked of [false, true]) {
     for (const side of SIDES) {
       const end = masked ? endOfBand(side, fits, pitches) : undefined;
       if (fits[side] || (masked && end === undefined)) continue;
       const fit = await readSide(model, image, side, pitches, isLate, end);
-      if (isLate()) {
+      if (hasTimedOut) {
         trace(ctx, 'RULER_OCR', () => 'out of time');
         return {};
       }

@@ -14,6 +14,7 @@ test.each<[string, Token[], object]>([
   ['below their codes', [at('A1'), at('B2', 60), at('x12', 0, 20), at('34', 60, 20)], { A1: 12, B2: 34 }],
   ['right of their codes', [at('A1'), at('12', 40), at('B2', 0, 40), at('34', 40, 40)], { A1: 12, B2: 34 }],
   ['left of their codes', [at('12'), at('A1', 40)], {}],
+  ['with a point that parts no thousands', [at('A1'), at('1.2.3', 40)], {}],
 ])('quantities %s', (_, tokens, expected) => {
   expect(quantities(ppPairTokens(tokens))).toEqual(expected);
 });

@@ -48,12 +48,12 @@ export function ppPairTokens(tokens: readonly Token[], options: PairingOptions =
   return isStrict ? ppPairTokensPrepare(tokens, options) : ppPairTokensLegacy(tokens);
 }
 
-/** Pairs by layout alone. Separators between digits vanish from the tokens' texts, which callers go on to use. */
+/** Pairs by layout alone. Separators of thousands vanish from the tokens' texts, which callers go on to use. */
 export function ppPairTokensLegacy(tokens: readonly Token[]): Pairs {
   const pairs: Pairs = {};
   const apart: Token[] = [];
   for (const token of tokens) {
-    token.text = token.text.replace(/(\d)[.,:;](?=\d)/g, '$1');
+    token.text = token.text.replace(/(\d)[.,:;](\d)/g, '$1$2');
     const match = BOTH.exec(token.text) ?? GLUED.exec(token.text);
     if (match) pairs[match[1]] = { qty: Number(match[2]), conf: token.conf, box: token.box };
     else apart.push(token);

@@ -7,6 +7,7 @@ import { createContext } from '../core/context.ts';
 import { nodeHost } from '../node/host.ts';
 import { declaredIn, readTitle } from './read-title.ts';
 import { specOf } from './title.ts';
+import { understand } from './title-glyphs.ts';
 import { sizedAs } from './title-size.ts';
 
 function titledChart() {
@@ -40,6 +41,17 @@ test.each([
   ['2026-07-10 48×48', null],
 ])('the title %s', (text, spec) => {
   expect(specOf(text)).toEqual(spec);
+});
+
+test.each([
+  ['48@48115@@@2304@@', { cols: 48, rows: 48, colors: 15, total: 2304 }],
+  ['40@52@12@@@1986@@', { cols: 40, rows: 52, colors: 12, total: 1986 }],
+  ['40@52@12@@@2086@@', null],
+  ['1@2@3@4@5@6@7@', null],
+])('the digits of a title with marks between them: %s', (text, size) => {
+  const read = understand(text);
+  if (size) expect(read).toMatchObject(size);
+  else expect(read).toBeNull();
 });
 
 test.each([
