@@ -1,4 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
+import type { DeclaredSize } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { losesCodes } from '../lattice/printed-codes.ts';
@@ -20,10 +21,15 @@ export async function settleSize(
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<GridGeometry | null> {
+  const countByRulers = async () => (chipDigitText ? sizeByRulers(chipDigitText, image, loc, isPhoto) : null);
   try {
-    const counted = chipDigitText ? await sizeByRulers(chipDigitText, image, loc, isPhoto) : null;
-    // Only where a sheet is bent may rulers miscount.
-    const printed = counted && !isPhoto ? counted : await trustTitle(ctx, image, loc, counted, isPhoto);
+    // Where a sheet is bent its rulers may miscount, so there its title is asked first.
+    let counted = isPhoto ? null : await countByRulers();
+    const title = counted ? null : await readTitle(ctx, image, loc, isPhoto);
+    ctx.run.title = title;
+    const isConfirmed = title?.cols === loc.cols && title.rows === loc.rows;
+    if (isPhoto && !isConfirmed) counted = await countByRulers();
+    const printed = isConfirmed ? loc : title ? resized(image, loc, counted, title) : counted;
     if (!printed || (printed !== loc && (await losesCodes(cell, image, loc, printed, 1)))) return null;
     return { ...printed, rocrFixed: true };
   } catch (error) {
@@ -33,23 +39,18 @@ export async function settleSize(
 }
 
 /** A title is seldom misread by a few cells; yet only rulers tell where the first cell is. */
-async function trustTitle(
-  ctx: EngineContext,
+function resized(
   image: PixelImage,
   found: GridGeometry,
   counted: GridGeometry | null,
-  isPhoto: boolean,
-): Promise<GridGeometry | null> {
-  const loc = counted ?? found;
-  const title = await readTitle(ctx, image, loc, isPhoto);
-  ctx.run.title = title;
-  if (!title) return counted;
-  const { cols, rows } = title;
-  const apart = Math.max(Math.abs(cols - loc.cols), Math.abs(rows - loc.rows));
-  if (apart === 0) return loc;
-  if (counted) return apart <= NEAR ? { ...counted, cols, rows } : counted;
-  const start = nearest(found, title);
-  return start.cols === cols && start.rows === rows ? start : sizedAs(image, start, title);
+  { cols, rows }: DeclaredSize,
+): GridGeometry | null {
+  if (counted) {
+    const apart = Math.max(Math.abs(cols - counted.cols), Math.abs(rows - counted.rows));
+    return apart <= NEAR ? { ...counted, cols, rows } : counted;
+  }
+  const start = nearest(found, { cols, rows });
+  return start.cols === cols && start.rows === rows ? start : sizedAs(image, start, { cols, rows });
 }
 
 /** A title doesn't tell where its grid begins: per axis, the lattice as found or as first modelled is nearer to that. */
