@@ -60,8 +60,8 @@ export async function fitNumbers(
     });
   const placed = boxes.map((box) => ({ box, c: middleOf(box, axis), cross: middleOf(box, crossing(axis)) }));
   const lines = inLines(placed, 0.6 * (pitch || 30));
-  // A margin also shows cells and keys, with far more texts than its ruler.
-  const first = lines.map(someOf);
+  // A margin also shows cells and keys, with far more texts than its ruler; known lines tell which texts are its own.
+  const first = run.opts.lineSeed ? lines : lines.map(someOf);
   await read(first.flat().map(({ box }) => box));
   const rulers = lines.filter(
     (line, i) => first[i].length === line.length || isCounting(numbersIn(first[i])),

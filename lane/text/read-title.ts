@@ -68,13 +68,16 @@ interface PossibleSize extends Size {
 /** All that the first numbers of a text may mean: "91×7311色" lost a blank, "4596 8色" its "×". */
 function sizesIn(text: string): PossibleSize[] {
   const match =
-    /(?<![\dA-Z])(\d{1,3}) ?([xX×*]) ?(\d{1,5})( ?色)?/.exec(text) ??
+    /(?<![\dA-Z])(\d{1,3}) ?([xX×*]) ?(\d{1,6})( ?色)?/.exec(text) ??
     /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s]) ?(\d{1,3})(?!\d)/.exec(text);
   if (match) {
     const [, cols, sign, digits, isGlued] = match;
     const isClear = /[xX×*]/.test(sign);
     if (!isGlued) return [{ cols: Number(cols), rows: Number(digits), isClear }];
-    return splits(digits).map(([rows, colors]) => ({ cols: Number(cols), rows, colors, isClear }));
+    return splits(digits)
+      .flatMap(([rows, colors]) => [colors, withoutSlash(colors)].map((few) => ({ rows, colors: few })))
+      .filter(({ colors }) => colors > 0 && colors < 100)
+      .map(({ rows, colors }) => ({ cols: Number(cols), rows, colors, isClear }));
   }
   const glued = /(?<![\dA-Z])\d{2,6}(?![\d颗色年.-]| 颗)/.exec(text);
   return glued ? splits(glued[0]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
@@ -85,3 +88,6 @@ const splits = (digits: string): [number, number][] =>
   Array.from({ length: digits.length - 1 }, (_, i) => [digits.slice(0, i + 1), digits.slice(i + 1)] as const)
     .filter(([, second]) => !second.startsWith('0'))
     .map(([first, second]) => [Number(first), Number(second)]);
+
+/** The slash between rows and colours may be read as a "1". */
+const withoutSlash = (colors: number): number => Number(/^1(.+)/.exec(String(colors))?.[1] ?? 0);
