@@ -44,20 +44,24 @@ export async function readBeads(ctx: EngineContext, run: PhoneRun): Promise<void
   run.beads = bucketsOf(codes, colours);
 }
 
-/** Beads of one colour have one code: the one that most of them were read as. */
+/** Beads of one colour have one code: the one that most of them were read as, or whose declared quantity they make up. */
 const ALIKE = 12;
 
-const isMisread = (bucket: Bucket, all: Buckets): boolean => {
-  const isLarger = (other: Bucket) => other !== bucket && bucket.cells.length < other.cells.length;
-  return nearestBucket(all, bucket.colour, isLarger).apart < ALIKE;
-};
+function isMisread(bucket: Bucket, all: Buckets, { declared }: Key): boolean {
+  const size = bucket.cells.length;
+  const isRight = (other: Bucket) => {
+    const missing = (declared.get(other.code) ?? 0) - other.cells.length;
+    return other !== bucket && (size < other.cells.length || size <= 1.1 * missing);
+  };
+  return nearestBucket(all, bucket.colour, isRight).apart < ALIKE;
+}
 
 /** Adds the codes of cells that the legend's readers missed; all of them to an empty key. */
 export function addMissed(key: Key, beads: Buckets): void {
   const byCount = [...beads.values()].sort((a, b) => b.cells.length - a.cells.length);
   for (const bucket of byCount) {
     const { code } = bucket;
-    if (key.codes.has(code) || isMisread(bucket, beads)) continue;
+    if (key.codes.has(code) || isMisread(bucket, beads, key)) continue;
     key.codes.add(code);
     key.unverified.push(code);
     key.colours.set(code, MARD.get(code) as Rgb);

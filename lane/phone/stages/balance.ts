@@ -4,6 +4,7 @@ import { RELEASED } from '../lattice/contest.ts';
 import { decline } from '../progress.ts';
 import { type ConservationReport, LANE_VERSION, type LaneFullResult } from '../result.ts';
 import type { CellsRead, PhoneRun } from '../state.ts';
+import { contradictsTitle } from './title.ts';
 
 /** So many unread cells are named in the answer. */
 const NAMED = 400;
@@ -11,7 +12,7 @@ const CORRECTIONS = 8;
 
 /** Compares what was read with what the key declares, and answers the chart; null when too much of it is missing. */
 export function balance(ctx: EngineContext, run: PhoneRun): void {
-  const { cells, key } = run;
+  const { cells, key, sessions } = run;
   if (!cells) return;
   const total = cells.codes.length;
   const most = ctx.setting('VOZAZO_UNREAD_MAX');
@@ -20,7 +21,8 @@ export function balance(ctx: EngineContext, run: PhoneRun): void {
     return void decline(ctx, run, `未识别超阈 ${missing}/${total}>${Math.trunc(100 * most)}%`);
   correctQuantities(key, cells);
   const misfit = difference(key, countsOf(cells));
-  if (cells.byColour && cells.route === 'vozazo' && cells.byColour.diffSum < misfit) {
+  // Colours are given out so that they add up, which proves little where codes could be read.
+  if (!sessions.cell && cells.byColour && cells.route === 'vozazo' && cells.byColour.diffSum < misfit) {
     const { codes, confs, blanks } = cells.byColour;
     Object.assign(cells, { codes, confs, blanks, route: 'swmatch·择优' });
   }
@@ -120,8 +122,8 @@ function resultOf(ctx: EngineContext, run: PhoneRun, cells: CellsRead): LaneFull
     lines: run.linesReport,
     route: cells.route,
     laneVer: LANE_VERSION,
-    // Such a lattice was measured, but its edges don't read like a chart's.
-    lowConfidence: choice.tag.includes(RELEASED),
+    // Such a lattice was measured, but its edges don't read like a chart's, or the title names another size.
+    lowConfidence: choice.tag.includes(RELEASED) || contradictsTitle(run, choice),
     imageW: picture.w,
     imageH: picture.h,
     ...(picture.scale !== undefined && { scale: picture.scale }),

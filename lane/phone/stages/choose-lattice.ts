@@ -6,6 +6,7 @@ import { givenLattice } from '../lattice/given.ts';
 import { addFromRulers, addMeasured, askForLines } from '../lattice/measured.ts';
 import type { PhoneRun } from '../state.ts';
 import { readRulers } from './lattice.ts';
+import { contradictsTitle } from './title.ts';
 
 /**
  * Settles which cells are the chart's. The lattice found holds when its edges read as codes of the key and the title
@@ -30,11 +31,12 @@ export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<
     }
   }
   const numbered = rulers ?? (run.sessions.cell ? await readRulers(ctx, run, loc) : null);
-  if (numbered) {
+  if (numbered && !contradictsTitle(run, numbered)) {
     run.attempt.tookRulers = true;
     run.choice = chosen(numbered, '标尺PP', 1);
     return;
   }
+  if (numbered) found.add({ tag: '标尺直读', ...numbered });
   await addMeasured(ctx, run, found);
   const { sum } = run.key;
   const off = ({ rows, cols }: { rows: number; cols: number }) => Math.abs(rows * cols - sum);

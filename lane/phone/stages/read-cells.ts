@@ -25,11 +25,13 @@ export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<v
     run.cells = { codes, confs, blanks, byColour, route: 'swmatch' };
     return;
   }
-  const cells = await readTexts(ctx, run, choice);
-  if (!cells) return decline(ctx, run, '全读超时');
+  const read = await readTexts(ctx, run, choice);
+  if (!read) return decline(ctx, run, '全读超时');
+  const { doubtful, ...cells } = read;
   run.cells = { ...cells, byColour, route: 'vozazo' };
   await askForColours(ctx, run, choice, run.cells);
-  if (byColour) fillByColour(run.cells, byColour, key);
+  fillUp(run.cells, key, doubtful);
+  if (byColour) fillUp(run.cells, key, coloursSeen(run, choice, run.cells, byColour));
   fillLikeOthers(run, choice, run.cells);
 }
 
@@ -45,16 +47,20 @@ async function matchColours(
   });
 }
 
+/** What a cell may hold, by its number, and how sure that is. */
+type Guesses = Map<number, { code: string; conf: number }>;
+
 /** Null when the time is up. */
 async function readTexts(
   ctx: EngineContext,
   run: PhoneRun,
   choice: LatticeChoice,
-): Promise<Pick<CellsRead, 'codes' | 'confs' | 'blanks'> | null> {
+): Promise<(Pick<CellsRead, 'codes' | 'confs' | 'blanks'> & { doubtful: Guesses }) | null> {
   const { cols, rows } = choice;
   const codes = new Array<string | null>(cols * rows).fill(null);
   const confs = new Float32Array(codes.length);
   const blanks = new Set<number>();
+  const doubtful: Guesses = new Map();
   const least = ctx.setting('VOZAZO_READ_CONF');
   // The cell model knows itself where nothing is printed, also of codes that hardly stand out.
   const mayHoldCode = (i: number) => run.sessions.cell || isPrinted(run.picture, choice, cellAt(i, cols));
@@ -72,25 +78,44 @@ async function readTexts(
       const { text, conf } = reads[at];
       const code = cellCode(text);
       if (!text && run.sessions.cell) blanks.add(i);
-      if (!code || !run.key.codes.has(code) || conf < least) continue;
+      if (!code || !run.key.codes.has(code)) continue;
+      if (conf < least) {
+        doubtful.set(i, { code, conf });
+        continue;
+      }
       codes[i] = code;
       confs[i] = conf;
     }
   }
-  return { codes, confs, blanks };
+  return { codes, confs, blanks, doubtful };
 }
 
-/** Gives cells without a legible code the one that their colour names, as long as the key has more of it. */
-function fillByColour({ codes, confs, blanks }: CellsRead, byColour: SwatchMatch, { declared }: Key): void {
+/** Gives cells without a code the one that they may hold, as long as the key has more of it. */
+function fillUp({ codes, confs, blanks }: CellsRead, { declared }: Key, guesses: Guesses): void {
   const left = new Map(declared);
   const take = (code: string) => left.set(code, (left.get(code) ?? 0) - 1);
   for (const code of codes) if (code) take(code);
-  for (const [i, code] of byColour.codes.entries()) {
-    if (codes[i] || blanks.has(i) || !code || !((left.get(code) ?? 0) > 0)) continue;
+  for (const [i, { code, conf }] of guesses) {
+    if (codes[i] || !((left.get(code) ?? 0) > 0)) continue;
     codes[i] = code;
-    confs[i] = byColour.confs[i];
+    confs[i] = conf;
+    blanks.delete(i);
     take(code);
   }
+}
+
+/** From there on a colour tells a bead where the cell model saw none: it doesn't know every way to print a code. */
+const SURE_BEAD = 0.8;
+
+function coloursSeen(
+  { picture }: PhoneRun,
+  choice: LatticeChoice,
+  { blanks }: CellsRead,
+  { codes, confs }: SwatchMatch,
+): Guesses {
+  const isBead = (i: number) =>
+    !blanks.has(i) || (confs[i] >= SURE_BEAD && isPrinted(picture, choice, cellAt(i, choice.cols)));
+  return new Map(codes.flatMap((code, i) => (code && isBead(i) ? [[i, { code, conf: confs[i] }]] : [])));
 }
 
 /** Beads of one colour have one code. */

@@ -17,14 +17,18 @@ export async function readTitle(ctx: EngineContext, run: PhoneRun): Promise<void
   const isNeeded = run.options.prepareOnly || !run.isCounted;
   const title = isNeeded ? ((await asText(ctx, run)) ?? (await asGlyphs(ctx, run))) : null;
   run.title = title;
-  const isOther = (declared: number | null | undefined, found: number) =>
-    Boolean(declared && declared !== found);
-  const contradicts = isOther(title?.cols, loc.cols) || isOther(title?.rows, loc.rows);
-  if (contradicts && restsOnSeededRulers(run)) return decline(ctx, run);
+  const isOther = contradictsTitle(run, loc);
+  if (isOther && restsOnSeededRulers(run)) return decline(ctx, run);
   run.titled = loc;
-  if (contradicts && title) await resize(run, title);
+  if (isOther && title) await resize(run, title);
   mark(ctx, run, 'titleMeta');
 }
+
+/** Whether the title names another size. */
+export const contradictsTitle = (
+  { title }: Pick<PhoneRun, 'title'>,
+  { cols, rows }: Pick<GridGeometry, 'cols' | 'rows'>,
+): boolean => (title?.cols ?? cols) !== cols || (title?.rows ?? rows) !== rows;
 
 /**
  * The lattice may have taken a ruler or a margin for cells, or missed some: it gets the title's size where the cells bear
