@@ -29,28 +29,36 @@ export async function settleSize(
     ctx.run.title = title;
     const isConfirmed = title?.cols === loc.cols && title.rows === loc.rows;
     if (isPhoto && !isConfirmed) counted = await countByRulers();
-    const printed = isConfirmed ? loc : title ? resized(image, loc, counted, title) : counted;
-    if (!printed || (printed !== loc && (await losesCodes(cell, image, loc, printed, 1)))) return null;
-    return { ...printed, rocrFixed: true };
+    if (isConfirmed) return { ...loc, rocrFixed: true };
+    for (const printed of title ? resized(image, loc, counted, title) : [counted]) {
+      if (printed && (printed === loc || !(await losesCodes(cell, image, loc, printed, 1))))
+        return { ...printed, rocrFixed: true };
+    }
+    return null;
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
     return null;
   }
 }
 
-/** A title is seldom misread by a few cells; yet only rulers tell where the first cell is. */
+/**
+ * The lattices that a title may mean, the likeliest first. It is seldom misread by a few cells, yet only rulers tell where
+ * the first cell is; else the clearest borders do, unless they are a key's.
+ */
 function resized(
   image: PixelImage,
   found: GridGeometry,
   counted: GridGeometry | null,
   { cols, rows }: DeclaredSize,
-): GridGeometry | null {
+): GridGeometry[] {
   if (counted) {
     const apart = Math.max(Math.abs(cols - counted.cols), Math.abs(rows - counted.rows));
-    return apart <= NEAR ? { ...counted, cols, rows } : counted;
+    return [apart <= NEAR ? { ...counted, cols, rows } : counted];
   }
   const start = nearest(found, { cols, rows });
-  return start.cols === cols && start.rows === rows ? start : sizedAs(image, start, { cols, rows });
+  if (start.cols === cols && start.rows === rows) return [start];
+  const clearest = sizedAs(image, start, { cols, rows });
+  return clearest ? [clearest, { ...start, cols, rows }] : [];
 }
 
 /** A title doesn't tell where its grid begins: per axis, the lattice as found or as first modelled is nearer to that. */

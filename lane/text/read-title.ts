@@ -37,6 +37,8 @@ export async function readTitle(
 
 /** Signs and blanks of small print are lost: then the numbers must be close to what was found. */
 const NEAR = 3;
+/** A size so many times as large or small is none, but a key's code and quantity. */
+const FURTHEST = 2.2;
 
 type Size = Pick<GridGeometry, 'cols' | 'rows'>;
 
@@ -48,12 +50,14 @@ export function declaredIn(text: string, found: Size): DeclaredSize | null {
   const total = numberBefore('颗');
   const distance = ({ cols, rows }: Size) =>
     Math.max(Math.abs(cols - found.cols), Math.abs(rows - found.rows));
+  const isFar = (a: number, b: number) => Math.max(a, b) > FURTHEST * Math.min(a, b);
+  const isOther = ({ cols, rows }: Size) => isFar(cols, found.cols) || isFar(rows, found.rows);
   const [best] = sizesIn(text)
     .filter(({ cols, rows, isClear }) => {
       // A size too small for the beads that the title counts lost a digit.
       const isPlausible =
         Math.min(cols, rows) >= 5 && Math.max(cols, rows) <= 240 && (total ?? 0) <= cols * rows;
-      return isPlausible && (isClear || distance({ cols, rows }) <= NEAR);
+      return isPlausible && (isClear ? !isOther({ cols, rows }) : distance({ cols, rows }) <= NEAR);
     })
     .sort((a, b) => Number(b.isClear) - Number(a.isClear) || distance(a) - distance(b));
   return best ? { cols: best.cols, rows: best.rows, colors: best.colors ?? numberBefore('色'), total } : null;

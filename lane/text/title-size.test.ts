@@ -65,6 +65,7 @@ test.each([
   ['12-23 发布', null],
   ['×248 ×2 ×61 ×5', null],
   ['A12 ×23', null],
+  ['12 ×67', null],
 ])('the line "%s" above a chart of about 30 × 24 cells', (text, size) => {
   const declared = declaredIn(text, { cols: 31, rows: 24 });
   expect(declared && [declared.cols, declared.rows]).toEqual(size);
