@@ -29,6 +29,7 @@ const CANDIDATES = 40;
 /** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
 const CLEARER = 1.06;
 const LEVEL: Lean = { slope: 0, spread: 0 };
+const STRAIGHT: Tilt = { upright: LEVEL, level: LEVEL };
 
 /** Measures how a chart leans in its picture; zero when it stands straight. */
 export function measureTilt(image: PixelImage): Tilt {
@@ -47,13 +48,18 @@ function tiltOf(small: Grey, factor: number): Tilt {
   const tiles = findTiles(strips);
   const rough = sharedTilt(tiles);
   const sheet = tiles.filter((tile) => belongs(tile, rough));
-  if (sheet.length < 2) return { upright: LEVEL, level: LEVEL };
+  if (sheet.length < 2) return STRAIGHT;
   const refined = (direction: Direction): Lean => {
     const lean = refine(strips[direction], rough[direction], windowOf(sheet, direction));
     return lean === LEVEL ? LEVEL : { ...lean, spread: lean.spread / factor };
   };
-  return { upright: refined('upright'), level: refined('level') };
+  const tilt = { upright: refined('upright'), level: refined('level') };
+  // Round beads also stand in rows along their diagonals: then one direction turns out to be straight.
+  return isTurned(tilt) ? tilt : STRAIGHT;
 }
+
+/** Whether both directions lean as those of a turned sheet do. */
+const isTurned = ({ upright, level }: Tilt): boolean => Math.abs(upright.slope + level.slope) <= MAX_SKEW;
 
 const withoutGrain = ({ light, w, h }: Grey): Grey => ({ light: mixed(mixed(light, 1), w), w, h });
 
@@ -73,7 +79,7 @@ function belongs(tile: Tile, tilt: Tilt): boolean {
 function sharedTilt(tiles: readonly Tile[]): Tilt {
   const weightOf = (tilt: Tilt): number =>
     tiles.reduce((sum, tile) => (belongs(tile, tilt) ? sum + tile.weight : sum), 0);
-  let best: Tilt = { upright: LEVEL, level: LEVEL };
+  let best = STRAIGHT;
   let most = weightOf(best);
   const likely = [...tiles].sort((a, b) => b.weight - a.weight).slice(0, CANDIDATES);
   for (const [i, first] of likely.entries()) {
@@ -97,8 +103,7 @@ function tiltThrough(first: Tile, second: Tile): Tilt | null {
   };
   const upright = through('upright');
   const level = upright && through('level');
-  if (!level || Math.abs(upright.slope + level.slope) > MAX_SKEW) return null;
-  return { upright, level };
+  return level && isTurned({ upright, level }) ? { upright, level } : null;
 }
 
 function fitTilt(tiles: readonly Tile[]): Tilt | null {
