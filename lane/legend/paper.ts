@@ -80,15 +80,17 @@ function isEven(image: PixelImage, grid: PixelBox, ground: Rgb): boolean {
 function fitPaper(image: PixelImage, grid: PixelBox, known: Paper) {
   const { rgb, w, h } = image;
   const [red, green, blue] = known;
-  const off = ([level, across, down]: Slope, x: number, y: number, value: number) =>
-    Math.abs(value - level - across * x - down * y);
+  // Taking the slope apart by name would take longer than the sum.
+  const off = (slope: Slope, x: number, y: number, value: number) =>
+    Math.abs(value - slope[0] - slope[1] * x - slope[2] * y);
   // Sums of 1, x, y and their products, and of each channel with them; x and y count from the picture's middle.
   let [n, sx, sy, xx, xy, yy] = [0, 0, 0, 0, 0, 0];
   const levels = [0, 1, 2].map(() => new Float64Array(3));
   forGround(image, grid, (x, y, at) => {
     const apart = off(red, x, y, rgb[at]) + off(green, x, y, rgb[at + 1]) + off(blue, x, y, rgb[at + 2]);
     if (apart > REACH) return;
-    const [dx, dy] = [x - w / 2, y - h / 2];
+    const dx = x - w / 2;
+    const dy = y - h / 2;
     n++;
     sx += dx;
     sy += dy;

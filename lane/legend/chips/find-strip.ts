@@ -34,11 +34,11 @@ const UNMEASURED = 999;
 const WHITE: Rgb = [255, 255, 255];
 
 /** A pixel that is coloured, or not near white as the paper is. */
-export function isChipPixel(rgb: Uint8Array, i: number, [red, green, blue] = WHITE): boolean {
-  // What is brighter than the paper is white, too.
-  const r = Math.min(255, (rgb[i] * 255) / red);
-  const g = Math.min(255, (rgb[i + 1] * 255) / green);
-  const b = Math.min(255, (rgb[i + 2] * 255) / blue);
+export function isChipPixel(rgb: Uint8Array, i: number, paper = WHITE): boolean {
+  // What is brighter than the paper is white, too. This runs on every pixel below a grid.
+  const r = Math.min(255, (rgb[i] * 255) / paper[0]);
+  const g = Math.min(255, (rgb[i + 1] * 255) / paper[1]);
+  const b = Math.min(255, (rgb[i + 2] * 255) / paper[2]);
   const brightest = Math.max(r, g, b);
   return brightest < 230 || brightest - Math.min(r, g, b) > 15;
 }
