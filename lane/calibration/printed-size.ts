@@ -23,27 +23,38 @@ export async function settleSize(
 ): Promise<GridGeometry | null> {
   const countByRulers = async () => (chipDigitText ? sizeByRulers(chipDigitText, image, loc, isPhoto) : null);
   try {
-    // Where a sheet is bent its rulers may miscount, so there its title is asked first.
-    let counted = isPhoto ? null : await countByRulers();
-    const title = counted ? null : await readTitle(ctx, image, loc, isPhoto);
-    ctx.run.title = title;
-    const isConfirmed = title?.cols === loc.cols && title.rows === loc.rows;
-    if (isPhoto && !isConfirmed) counted = await countByRulers();
-    if (isConfirmed) return { ...loc, rocrFixed: true };
-    for (const printed of title ? resized(image, loc, counted, title) : [counted]) {
-      if (printed && (printed === loc || !(await losesCodes(cell, image, loc, printed, 1))))
+    for (const printed of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
+      if (printed === loc || !(await losesCodes(cell, image, loc, printed, 1)))
         return { ...printed, rocrFixed: true };
     }
-    return null;
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
-    return null;
   }
+  return null;
+}
+
+/** The lattices that the chart's print may mean, the likeliest first. */
+async function printedSizes(
+  ctx: EngineContext,
+  image: PixelImage,
+  loc: GridGeometry,
+  isPhoto: boolean,
+  countByRulers: () => Promise<GridGeometry | null>,
+): Promise<GridGeometry[]> {
+  // Where a sheet is bent its rulers may miscount, so there its title is asked first.
+  const sure = isPhoto ? null : await countByRulers();
+  if (sure) return [sure];
+  const title = await readTitle(ctx, image, loc, isPhoto);
+  ctx.run.title = title;
+  if (title?.cols === loc.cols && title.rows === loc.rows) return [loc];
+  const counted = isPhoto ? await countByRulers() : null;
+  if (title) return resized(image, loc, counted, title);
+  return counted ? [counted] : [];
 }
 
 /**
- * The lattices that a title may mean, the likeliest first. It is seldom misread by a few cells, yet only rulers tell where
- * the first cell is; else the clearest borders do, unless they are a key's.
+ * The lattices that a title may mean. It is seldom misread by a few cells, yet only rulers tell where the first cell is;
+ * else the clearest borders do, unless they are a key's.
  */
 function resized(
   image: PixelImage,
