@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Rgb } from '../../colour/lab.ts';
 import { testContext } from '../../core/testing.ts';
 import type { TitleSpec } from '../../text/title.ts';
 import { testRun } from '../testing.ts';
@@ -46,4 +47,16 @@ test.each([
   const pairs = Object.fromEntries(Object.entries(quantities).map(([code, qty]) => [code, { qty, conf: 1 }]));
   const legend = legendOf ? { legend: { pairs, codeToks: legendOf as string[] } } : {};
   expect((await keyOf(quantities, { ...more, ...legend })).answer).toBeNull();
+});
+
+test('a code that only cells show is taken for a misread one where a look-alike’s quantity misses as many', async () => {
+  const bucket = (code: string, count: number, colour: Rgb) =>
+    [code, { code, cells: new Array<number>(count).fill(0), colour }] as const;
+  const beads = new Map([
+    bucket('G4', 28, [224, 179, 132]),
+    bucket('C4', 30, [222, 178, 133]),
+    bucket('H7', 9, [0, 0, 0]),
+  ]);
+  const key = await keyOf({ G4: 58, A1: 20 }, { beads });
+  expect([...key.codes]).toEqual(['G4', 'A1', 'H7']);
 });
