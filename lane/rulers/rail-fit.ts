@@ -30,12 +30,13 @@ export function parseNum(text: string): number | null {
   return match && Number(match[0]);
 }
 
-/** Whether a few of a line's numbers count its cells: three of them agree. */
-export const isCounting = (items: readonly RulerItem[]): boolean =>
+/** Whether a few of a line's numbers count its cells, which are about `pitch` long if that is known: three of them agree. */
+export const isCounting = (items: readonly RulerItem[], pitch: number): boolean =>
   items.some((first, i) =>
     items.slice(i + 1).some((second) => {
       const p = (second.c - first.c) / (second.v - first.v);
-      return isPitch(p) && agreeing(items, p, first.c - (first.v - 0.5) * p).length >= 3;
+      const isExpected = isPitch(p) && (!pitch || Math.abs(p / pitch - 1) < 0.1);
+      return isExpected && agreeing(items, p, first.c - (first.v - 0.5) * p).length >= 3;
     }),
   );
 

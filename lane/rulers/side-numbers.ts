@@ -64,7 +64,7 @@ export async function fitNumbers(
   const first = run.opts.lineSeed ? lines : lines.map(someOf);
   await read(first.flat().map(({ box }) => box));
   const rulers = lines.filter(
-    (line, i) => first[i].length === line.length || isCounting(numbersIn(first[i])),
+    (line, i) => first[i].length === line.length || isCounting(numbersIn(first[i]), pitch),
   );
   await read(rulers.flat().map(({ box }) => box));
   timing.cropsSkipped += boxes.length - reads.size;

@@ -3,6 +3,7 @@ import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import { testContext } from '../core/testing.ts';
 import type { Region, TextBox } from '../text/detect.ts';
 import { arithFit, parseNum } from './rail-fit.ts';
+import type { TextRulerOptions } from './ruler-run.ts';
 import { rulerGeoPP } from './text-rulers.ts';
 
 test.each([
@@ -27,12 +28,12 @@ test('misread numbers don’t bend a ruler, and seven are none', () => {
 const CELL = 20;
 const START = 40;
 
-/** A picture whose detector and reader find the rulers of a grid of cols × rows cells on the named sides. */
+/** A picture whose detector and reader find the rulers of a grid of cols × rows cells, and codes in its first column. */
 function rulersOf(cols: number, rows: number, pitchY = CELL) {
   const texts = new Map<string, string>();
-  const add = (x: number, y: number, number: number) => {
+  const add = (x: number, y: number, text: number | string) => {
     const box = { x0: x - 5, x1: x + 5, y0: y - 5, y1: y + 5 };
-    texts.set(Object.values(box).join(), String(number));
+    texts.set(Object.values(box).join(), String(text));
     return box;
   };
   const size = { w: 2 * START + cols * CELL, h: 2 * START + rows * pitchY };
@@ -42,6 +43,9 @@ function rulersOf(cols: number, rows: number, pitchY = CELL) {
     ),
     ...Array.from({ length: rows }, (_, i) =>
       [START / 2, size.w - START / 2].map((x) => add(x, START + (i + 0.5) * pitchY, i + 1)),
+    ),
+    Array.from({ length: rows }, (_, i) =>
+      add(START + CELL / 2, START + (i + 0.5) * pitchY, `H${3 + (i % 4)}`),
     ),
   ].flat();
   const nativeDet = async ([x0, y0, x1, y1]: Region): Promise<Region[]> =>
@@ -63,4 +67,18 @@ test('a lattice is measured on its rulers, unless its cells aren’t square', as
   expect([found?.originX, found?.pitchX]).toEqual([expect.closeTo(START), expect.closeTo(CELL)]);
   const long = rulersOf(30, 24, 22);
   expect(await rulerGeoPP(testContext(), models, long.image, long.readers)).toBeNull();
+});
+
+test('the codes beside a ruler aren’t read whole', async () => {
+  const { image, readers } = rulersOf(30, 40);
+  const profile: TextRulerOptions['profile'] = { sides: [] };
+  const found = await rulerGeoPP(testContext(), models, image, {
+    ...readers,
+    profile,
+    pHintX: CELL,
+    pHintY: CELL,
+  });
+  expect(found).toMatchObject({ cols: 30, rows: 40 });
+  const left = profile.sides.find(({ side }) => side === 'left');
+  expect(left?.cropsSkipped).toBeGreaterThan(30);
 });
