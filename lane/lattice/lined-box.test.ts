@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import type { Box } from './axis.ts';
-import { findLinedBox } from './lined-box.ts';
+import { findLinedBox, isCutOff } from './lined-box.ts';
 import { paint, WHITE } from './testing.ts';
 
 const CELL = 20;
@@ -28,4 +28,14 @@ test('a grid ends where its printed lines end, not where the text around it does
   const everything: Box = { X: [0, 21], Y: [0, 23] };
   expect(findLinedBox(page(GREY), lattice, everything)).toEqual(GRID);
   expect(findLinedBox(page(WHITE), lattice, everything)).toBeNull();
+});
+
+test.each([
+  ['stops well inside the part that was judged', 120, false],
+  ['stops shortly before the part ends', 146, true],
+])('a box that %s may go on: %3$s', (_, last, goesOn) => {
+  const axis = (count: number) => ({ pitch: 14, origin: 3, count });
+  const whole = { X: axis(116), Y: axis(213) };
+  const part = { X: axis(116), Y: axis(160) };
+  expect(isCutOff(whole, part, { X: [3, 112], Y: [3, last] })).toBe(goesOn);
 });

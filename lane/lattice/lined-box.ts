@@ -69,8 +69,8 @@ export function fitCanvas(image: PixelImage, lattice: Lattice): Lattice | null {
   return X && Y && { X, Y };
 }
 
-/** Cells that a grid cut in two may miss along the cut. */
-const NEAR_CUT = 2;
+/** So close to a cut the model may stop too early: at a gap between two figures, or where it sees too little of one. */
+const NEAR_CUT = 16;
 
 /** Whether a box ends only where its lattice was cut off, so that the grid may well go on. */
 export const isCutOff = (whole: Lattice, part: Lattice, box: Box): boolean =>
