@@ -4,7 +4,7 @@
  */
 import type { NativeBridges, NativeCallback } from '../../app/shell/native.ts';
 import { pickFromAlbum } from './album-picker.ts';
-import { readChart, readChartHere, readLegend } from './chart-reader.ts';
+import { readChart, readChartHere, readLegend, stopReading } from './chart-reader.ts';
 import { scanCode } from './code-scanner.ts';
 
 const phone = new URLSearchParams(location.search).get('phone') ?? 'mine';
@@ -80,7 +80,8 @@ const bridges: NativeBridges = {
     isReady: () => true,
     isOnDeviceReady: () => readsHere(),
     uploadAndRecognizeOnDevice: (uri, progress, result) => {
-      const tell = (event: object) => answer(progress, event);
+      // A page that was left has taken its callbacks away.
+      const tell = (event: object) => (window[result] ? answer(progress, event) : stopReading());
       const reading = readsHere() ? readChartHere(phone, uri, tell) : readChart(uri, tell);
       void reading.then((answered) => answer(result, answered));
     },

@@ -2,9 +2,12 @@ import { readOnPhone } from './lane/read-on-phone.ts';
 
 let latest: AbortController | undefined;
 
+/** Ends the reading that goes on, as nobody waits for it any more. */
+export const stopReading = (): void => latest?.abort();
+
 /** A phone reads one chart at a time: the next one ends the last. */
 function startRequest(): AbortSignal {
-  latest?.abort();
+  stopReading();
   latest = new AbortController();
   return latest.signal;
 }
