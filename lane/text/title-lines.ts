@@ -17,6 +17,8 @@ const HIGHEST = 0.1;
 /** Lines in which a title is looked for, and how many parts far from each other one may have: keys and rulers have more. */
 const LINES = 8;
 const PARTS = 3;
+/** A line with more words is a ruler, or a row of cells. */
+const WORDS = 16;
 /** The gap between such parts, and between words, as shares of a line's height. */
 const APART = 2;
 const SPACE = 0.26;
@@ -91,7 +93,7 @@ function darkerThanPaper(luma: Uint8Array, w: number, h: number): (x: number, y:
   return (x, y) => luma[y * w + x] < limits[Math.floor(y / patch.h)][Math.floor(x / patch.w)];
 }
 
-/** The words between two rows; null where they lie scattered. */
+/** The words between two rows; null where they lie scattered or are too many. */
 function wordsBetween(
   isInk: (x: number, y: number) => boolean,
   { w, h }: PixelImage,
@@ -115,7 +117,7 @@ function wordsBetween(
     else words.push([glyph]);
     parts += Number(gap > APART * height);
   }
-  if (parts > PARTS) return null;
+  if (parts > PARTS || words.length > WORDS) return null;
   const room = Math.ceil(0.12 * height);
   return words.flatMap((word) =>
     readableParts(word, LONGEST * height).map((glyphs, i) => ({
