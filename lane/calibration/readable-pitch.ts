@@ -11,20 +11,23 @@ const READABLE = 0.35;
 
 /**
  * A lattice on which hardly a code can be read may have the wrong pitch: it found lines between letters, or missed some.
- * Has it found again with the pitches that are likely then; null where none of them makes the codes readable.
+ * Has it found again in `other` ways and with the pitches that are likely then; null where none of them makes the codes
+ * readable.
  */
 export async function findReadable(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
   locateAgain: (opts: LocateOptions) => Promise<Located>,
+  other: readonly LocateOptions[] = [],
 ): Promise<GridGeometry | null> {
   const now = await readingClearness(model, image, loc);
   if (now >= UNREADABLE) return null;
   let clearest = Math.max(READABLE, 2 * now);
   let best: GridGeometry | null = null;
-  for (const forceGeom of likelyPitches(loc)) {
-    const found = await locateAgain({ forceGeom, _p2x: 2 });
+  const byPitch = likelyPitches(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
+  for (const opts of [...other, ...byPitch]) {
+    const found = await locateAgain(opts);
     if (!isLattice(found)) continue;
     const onCodes = await settleOrigin(model, image, found);
     const clear = await readingClearness(model, image, onCodes);

@@ -36,8 +36,10 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
       run.picture = turned(run.picture, quarters);
       loc = await findLattice(ctx, run);
     } else if (isLattice(loc)) {
-      const locateAgain = locatorOf(ctx, sessions, run.picture);
-      loc = (await findReadable(sessions.cell, run.picture, loc, locateAgain)) ?? loc;
+      const { picture } = run;
+      const locateAgain = locatorOf(ctx, sessions, picture);
+      const onSharp = picture.taken ? [{ soft: picture }] : [];
+      loc = (await findReadable(sessions.cell, picture, loc, locateAgain, onSharp)) ?? loc;
     }
     if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
@@ -112,7 +114,7 @@ const withoutGrain = (picture: RunPicture): PixelImage => (picture.taken ? softe
 const locatorOf =
   (ctx: EngineContext, sessions: RecognitionRun['sessions'], picture: RunPicture) =>
   (opts?: LocateOptions): Promise<Located> =>
-    locate(ctx, sessions, picture.rgb, picture.w, picture.h, { ...opts, soft: withoutGrain(picture) });
+    locate(ctx, sessions, picture.rgb, picture.w, picture.h, { soft: withoutGrain(picture), ...opts });
 
 async function findLattice(
   ctx: EngineContext,
