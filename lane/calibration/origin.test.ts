@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import type { FloatTensor, ModelSession } from '../core/sessions.ts';
 import { nodeHost } from '../node/host.ts';
 import { decodePNG } from '../node/png.ts';
 import { settleOrigin } from './origin.ts';
@@ -17,4 +18,33 @@ test.each([
   const settled = await settleOrigin(model, chart, off);
   expect(Math.abs(settled.originX - lattice.originX)).toBeLessThan(4);
   expect(Math.abs(settled.originY - lattice.originY)).toBeLessThan(4);
+});
+
+/** Reads cells whose darkest pixel lies in their middle. */
+const middleReader: ModelSession = {
+  run: async ({ img }) => {
+    const [count, , size] = img.dims;
+    const isRead = (cell: number) => {
+      const red = img.data.subarray(3 * cell * size * size, (3 * cell + 1) * size * size);
+      const at = red.indexOf(Math.min(...red));
+      return Math.max(Math.abs((at % size) - size / 2), Math.abs(Math.floor(at / size) - size / 2)) < 4;
+    };
+    const scores = (classes: number): FloatTensor => ({
+      data: Float32Array.from({ length: count * classes }, (_, i) =>
+        i % classes === 0 && isRead(Math.floor(i / classes)) ? 9 : 0,
+      ),
+      dims: [count, classes],
+    });
+    return { letter: scores(16), num: scores(100), len: scores(2), blank: scores(2) };
+  },
+};
+
+test('cells with their codes in a corner are cut around these', async () => {
+  const [pitch, w, h] = [30, 360, 360];
+  const rgb = new Uint8Array(3 * w * h).fill(255);
+  for (let y = 5; y < h; y += pitch)
+    for (let x = 10; x < w; x += pitch) rgb.fill(0, 3 * (y * w + x), 3 * (y * w + x + 1));
+  const loc = { originX: pitch, originY: pitch, pitchX: pitch, pitchY: pitch, cols: 10, rows: 10 };
+  const settled = await settleOrigin(middleReader, { rgb, w, h }, loc);
+  expect(settled).toMatchObject({ originX: 25, originY: 20 });
 });

@@ -10,8 +10,27 @@ const SAMPLE = 64;
 const CLEAR = 4;
 /** How much clearer codes must become for the lattice to move. */
 const GAIN = 1.5;
+/** Shares of a cell, to the right and down. */
+type Step = readonly [number, number];
 /** Shares of a cell by which an axis can be off: a lattice that fits the print but not the lines. */
 const SHIFTS = [-1 / 2, -1 / 3, -1 / 6, 1 / 6, 1 / 3, 1 / 2];
+const DOWN = SHIFTS.map((shift): Step => [0, shift]);
+const ACROSS = SHIFTS.map((shift): Step => [shift, 0]);
+/** Small codes in a corner of their cells are read only where both axes are moved; they are wider than high. */
+const CORNERS: readonly Step[] = [
+  [-1 / 6, -1 / 3],
+  [1 / 6, -1 / 3],
+  [-1 / 6, 1 / 3],
+  [1 / 6, 1 / 3],
+];
+/** With a smaller lead than this hardly any code is read right. */
+const LEGIBLE = 2;
+
+const movedBy = (loc: GridGeometry, [right, down]: Step): GridGeometry => ({
+  ...loc,
+  originX: loc.originX + right * loc.pitchX,
+  originY: loc.originY + down * loc.pitchY,
+});
 
 /** Moves a lattice whose cells cut through the printed codes to where the model reads them best. */
 export async function settleOrigin(
@@ -22,19 +41,16 @@ export async function settleOrigin(
   let best = loc;
   const base = await clarity(model, image, loc);
   let clearest = base;
-  for (const [origin, pitch] of [
-    ['originY', 'pitchY'],
-    ['originX', 'pitchX'],
-  ] as const) {
-    if (clearest >= CLEAR) break;
-    const start = best;
-    const needed = GAIN * clearest;
-    for (const shift of SHIFTS) {
-      const moved = { ...start, [origin]: start[origin] + shift * start[pitch] };
+  const tryMoves = async (start: GridGeometry, moves: readonly Step[], needed: number) => {
+    for (const move of moves) {
+      const moved = movedBy(start, move);
       const clear = await clarity(model, image, moved);
       if (clear > Math.max(needed, clearest)) [best, clearest] = [moved, clear];
     }
-  }
+  };
+  if (clearest < CLEAR) await tryMoves(best, DOWN, GAIN * clearest);
+  if (clearest < CLEAR) await tryMoves(best, ACROSS, GAIN * clearest);
+  if (clearest < LEGIBLE) await tryMoves(loc, CORNERS, LEGIBLE);
   const dy = best.originY - loc.originY;
   return dy ? { ...best, oycalibAdopt: { dy, base: inHundredths(base), m: inHundredths(clearest) } } : best;
 }
