@@ -1,4 +1,5 @@
 import { bucketsOf, nearestBucket } from '../../cells/buckets.ts';
+import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { bodyColours } from '../cells/body-colours.ts';
 import { cellAt, isPrinted } from '../cells/print.ts';
@@ -11,6 +12,8 @@ import type { CellsRead, LatticeChoice, PhoneRun } from '../state.ts';
 
 /** Cells read between two looks at the clock. */
 const AT_ONCE = 256;
+/** So many cells of a code show its colour. */
+const FEWEST = 3;
 /** From here on the phone's colour reader is believed against a text. */
 const SURE_COLOUR = 0.85;
 
@@ -18,16 +21,17 @@ const SURE_COLOUR = 0.85;
 export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { choice, key } = run;
   if (!choice) return;
-  const byColour = await matchColours(ctx, run, choice);
   // Colours alone mix up beads that look alike: reading is better where it costs next to nothing.
-  if (!run.sessions.cell && byColour && byColour.diffSum <= Math.max(4, 0.01 * key.sum)) {
-    const { codes, confs, blanks } = byColour;
-    run.cells = { codes, confs, blanks, byColour, route: 'swmatch' };
+  const colours = run.sessions.cell ? null : await matchColours(ctx, run, choice);
+  if (colours && colours.diffSum <= Math.max(4, 0.01 * key.sum)) {
+    const { codes, confs, blanks } = colours;
+    run.cells = { codes, confs, blanks, byColour: colours, route: 'swmatch' };
     return;
   }
   const read = await readTexts(ctx, run, choice);
   if (!read) return decline(ctx, run, '全读超时');
   const { doubtful, ...cells } = read;
+  const byColour = colours ?? (await matchColours(ctx, run, choice, cells.codes));
   run.cells = { ...cells, byColour, route: 'vozazo' };
   await askForColours(ctx, run, choice, run.cells);
   fillUp(run.cells, key, doubtful);
@@ -35,13 +39,26 @@ export async function readAllCells(ctx: EngineContext, run: PhoneRun): Promise<v
   fillLikeOthers(run, choice, run.cells);
 }
 
+/** Cells whose codes were read show their beads' colours better than the legend does. */
+function seenColours(
+  { picture }: PhoneRun,
+  choice: LatticeChoice,
+  codes: CellsRead['codes'],
+): Map<string, Rgb> {
+  const colours = bodyColours(picture, choice).map(({ colour }) => colour);
+  const seen = [...bucketsOf(codes, colours).values()].filter(({ cells }) => cells.length >= FEWEST);
+  return new Map(seen.map(({ code, colour }) => [code, colour]));
+}
+
 async function matchColours(
   ctx: EngineContext,
-  { picture, key, legend }: PhoneRun,
+  run: PhoneRun,
   choice: LatticeChoice,
+  read: CellsRead['codes'] = [],
 ): Promise<SwatchMatch | null> {
   if (!ctx.setting('VOZAZO_SWMATCH')) return null;
-  return swatchMatch(picture, choice, key, legend).catch((error) => {
+  const key = { ...run.key, colours: new Map([...run.key.colours, ...seenColours(run, choice, read)]) };
+  return swatchMatch(run.picture, choice, key, run.legend).catch((error) => {
     logLine(ctx, `[SWMATCH] 异常弃权: ${error}`);
     return null;
   });
@@ -132,7 +149,7 @@ function fillLikeOthers(
   const colours = bodyColours(picture, choice).map(({ colour }) => colour);
   const buckets = bucketsOf(codes, colours);
   for (const i of unread) {
-    const { nearest, apart } = nearestBucket(buckets, colours[i], ({ cells }) => cells.length >= 3);
+    const { nearest, apart } = nearestBucket(buckets, colours[i], ({ cells }) => cells.length >= FEWEST);
     if (!nearest || apart >= ALIKE) continue;
     codes[i] = nearest.code;
     confs[i] = GUESSED;
