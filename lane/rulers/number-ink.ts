@@ -58,9 +58,9 @@ function levelAbove(histogram: Uint32Array, share: number): number {
   return level;
 }
 
-/** Clears what is longer than a cell along the ruler: frames and the grid's lines. */
-function clearLongRuns(
-  ink: Uint8ClampedArray,
+/** Clears what is longer along `lines` lines than any print: frames and a grid's lines. */
+export function clearLongRuns(
+  ink: Uint8Array | Uint8ClampedArray,
   lines: number,
   length: number,
   stride: number,

@@ -72,7 +72,7 @@ interface PossibleSize extends Size {
 /** All that the first numbers of a text may mean: "91×7311色" lost a blank, "4596 8色" its "×". */
 function sizesIn(text: string): PossibleSize[] {
   const match =
-    /(?<![\dA-Z])(\d{1,3}) ?([xX×*]) ?(\d{1,6})( ?色)?/.exec(text) ??
+    /(?<![\dA-Z])(\d{1,3}) ?([xX×*])[xX×]? ?(\d{1,6})( ?色)?/.exec(text) ??
     /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s]) ?(\d{1,3})(?!\d)/.exec(text);
   if (match) {
     const [, cols, sign, digits, isGlued] = match;
@@ -83,8 +83,9 @@ function sizesIn(text: string): PossibleSize[] {
       .filter(({ colors }) => colors > 0 && colors < 100)
       .map(({ rows, colors }) => ({ cols: Number(cols), rows, colors, isClear }));
   }
-  const glued = /(?<![\dA-Z])\d{2,6}(?![\d颗色年.-]| 颗)/.exec(text);
-  return glued ? splits(glued[0]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
+  // A ruler's numbers run together, too, but its first one stands alone.
+  const glued = /^[^\dA-Z]*(\d{2,6})(?![\d颗色年.-]| 颗)/.exec(text);
+  return glued ? splits(glued[1]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
 }
 
 /** The pairs of numbers that digits may be. */

@@ -4,6 +4,7 @@ import { luma709 } from '../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { type Run, runLength, runsOf } from '../math/runs.ts';
+import { clearLongRuns } from '../rulers/number-ink.ts';
 
 /** How much darker than the paper ink is, and what share of the paper's brightness in dim light. */
 const DARKER = 50;
@@ -43,10 +44,13 @@ export function titleLines(
   const part = cutOut(image, left, 0, right - left, Math.min(image.h, Math.round(originY + 2 * pitchY)));
   const { w, h } = part;
   const luma = Uint8Array.from({ length: w * h }, (_, i) => luma709(part.rgb, i * 3));
-  const isInk = darkerThanPaper(luma, w, h);
+  const highest = HIGHEST * Math.max(image.w, image.h);
+  const ink = darkerThanPaper(luma, w, h);
+  // Frames and a sheet's edges pass by its title.
+  clearLongRuns(ink, w, h, 1, w, highest);
+  const isInk = (x: number, y: number) => ink[y * w + x] > 0;
 
   const lines: TitleWord[][] = [];
-  const highest = HIGHEST * Math.max(image.w, image.h);
   let bottom = -1;
   for (let y = h - 1; y >= -1 && lines.length < LINES; y--) {
     let strokes = 0;
@@ -68,10 +72,10 @@ export function titleLines(
 const PATCH = { w: 64, h: 16 };
 
 /**
- * Tells what is printed on paper. Its brightness is taken patch by patch, since light falls unevenly on photographs and
+ * What is printed on paper. Its brightness is taken patch by patch, since light falls unevenly on photographs and
  * screenshots show more than the page; what is no darker than the next patch belongs to that one's ground.
  */
-function darkerThanPaper(luma: Uint8Array, w: number, h: number): (x: number, y: number) => boolean {
+function darkerThanPaper(luma: Uint8Array, w: number, h: number): Uint8Array {
   // Titles are as large as their pages.
   const scale = Math.max(1, w / 1000);
   const patch = { w: Math.round(PATCH.w * scale), h: Math.round(PATCH.h * scale) };
@@ -90,7 +94,9 @@ function darkerThanPaper(luma: Uint8Array, w: number, h: number): (x: number, y:
     row.map((ground, i) => Math.min(ground, row[i - 1] ?? 255, row[i + 1] ?? 255)),
   );
   const limits = darkest.map((row) => row.map((ground) => ground - Math.min(DARKER, DARKER_SHARE * ground)));
-  return (x, y) => luma[y * w + x] < limits[Math.floor(y / patch.h)][Math.floor(x / patch.w)];
+  return luma.map((value, i) =>
+    Number(value < limits[Math.floor(i / w / patch.h)][Math.floor((i % w) / patch.w)]),
+  );
 }
 
 /** The words between two rows; null where they lie scattered or are too many. */
@@ -119,20 +125,25 @@ function wordsBetween(
   }
   if (parts > PARTS || words.length > WORDS) return null;
   const room = Math.ceil(0.12 * height);
-  return words.flatMap((word) =>
-    readableParts(word, LONGEST * height).map((glyphs, i) => ({
-      x0: Math.max(0, glyphs[0][0] - room),
-      x1: Math.min(w - 1, glyphs[glyphs.length - 1][1] + room),
+  return words.flatMap((word) => {
+    const glued = readableParts(word, LONGEST * height);
+    // A part shows nothing of the next one, or that would be read twice.
+    const cuts = glued.slice(1).map(([first], i) => (endOf(glued[i]) + first[0]) >> 1);
+    return glued.map((glyphs, i) => ({
+      x0: cuts[i - 1] ?? Math.max(0, glyphs[0][0] - room),
+      x1: cuts[i] ?? Math.min(w - 1, endOf(glyphs) + room),
       y0: Math.max(0, y0 - room),
       y1: Math.min(h - 1, y1 + room),
       isGlued: i > 0,
-    })),
-  );
+    }));
+  });
 }
+
+const endOf = (glyphs: readonly Run[]): number => glyphs[glyphs.length - 1][1];
 
 /** Halves a word at its widest gaps until no part is longer than the text reader takes without squeezing it. */
 function readableParts(word: readonly Run[], longest: number): (readonly Run[])[] {
-  const length = word[word.length - 1][1] - word[0][0] + 1;
+  const length = endOf(word) - word[0][0] + 1;
   if (length <= longest || word.length < 4) return [word];
   const gapBefore = (i: number) => word[i][0] - word[i - 1][1];
   let cut = word.length >> 1;
