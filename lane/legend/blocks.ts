@@ -126,15 +126,15 @@ function findBars(image: PixelImage, grid: PixelBox, onPaper: readonly InkCompon
       { ...bar, x0: middle },
     ];
     // Some legends print the quantity on a white half.
-    const isPlain = colourDistance(colourAround(image, left), colourAround(image, right)) < TWO_COLOURS;
-    return isPlain ? [{ ...bar, colour: colourAround(image, bar) }] : [];
+    const isPlain = colourDistance(colourAround(image, left, 1), colourAround(image, right, 1)) < TWO_COLOURS;
+    return isPlain ? [{ ...bar, colour: colourAround(image, bar, 2) }] : [];
   });
 }
 
-/** The colour of a bar above and below its print. */
-function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb {
+/** The colour of a bar above and below its print, so many pixels from its edges. */
+function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox, inset: number): Rgb {
   const lineAt = (y: number) => [...pixelsIn(image, { x0: x0 + 2, x1: x1 - 2, y0: y, y1: y })];
-  const margins = [...lineAt(y0 + 2), ...lineAt(y1 - 2)];
+  const margins = [...lineAt(y0 + inset), ...lineAt(y1 - inset)];
   return medianColour(image, Int32Array.from(margins));
 }
 

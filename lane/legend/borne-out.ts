@@ -1,5 +1,5 @@
 import { codeOfColour } from './code-by-colour.ts';
-import { type Draft, height, sharesRow } from './entry.ts';
+import { type Draft, letterHeight, sharesRow } from './entry.ts';
 
 /** A reading that the grid bears out counts when it is so likely; of all others each is rare. */
 const POSSIBLE = 0.05;
@@ -23,8 +23,10 @@ export function settleCodes(drafts: readonly Draft[], counts: ReadonlyMap<string
       continue;
     }
     const open = [...counts.keys()].filter((code) => !taken.has(code));
+    // Some colours have several blocks, so one that the grid lacks may also be another line's.
+    const near = counts.has(draft.code) ? open : [...counts.keys()];
     const code =
-      likelyCode(draft, open) ?? (draft.block && codeOfColour(draft.code, draft.block.colour, open));
+      likelyCode(draft, open) ?? (draft.block && codeOfColour(draft.code, draft.block.colour, near));
     if (!code) continue;
     draft.code = code;
     taken.set(code, draft);
@@ -64,7 +66,7 @@ export function settleQuantity(entry: Draft, count: number | undefined): void {
   if (!quantityLine || count === undefined || quantity === count) return;
   const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
   const isDoubtful =
-    height(quantityLine) < LEGIBLE ||
+    letterHeight(quantityLine) < LEGIBLE ||
     String(count).includes(String(quantity)) ||
     (count >= 10 && (quantity ?? 0) < 10);
   if (maySayCount(quantityLine.chanceOf(text), quantityLine.sure)) entry.quantity = count;

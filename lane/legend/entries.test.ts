@@ -55,6 +55,13 @@ test('the parts of a colour that has several entries add up, unless one of them 
   expect(found([6, 3])).toEqual([['B2', 6]]);
 });
 
+test('a part whose code was misread still counts when its block has the colour of the others', () => {
+  const brown = blocks.slice(0, 2).map((block) => ({ ...block, colour: [183, 113, 74] as const }));
+  const parts = [line('G13 (2)', 17, 8, brown[0]), line('C13 (3)', 97, 8, brown[1])];
+  const [entry, ...others] = composeEntries(parts, brown, new Map([['G13', 5]]));
+  expect([entry.code, entry.quantity, others.length]).toEqual(['G13', 5, 0]);
+});
+
 test.each([
   ['whose colour only one bead of the grid has, with the same number', 'C13', [183, 113, 74], 'G13'],
   ['that has its own bead’s colour, though the grid lacks it', 'C13', [1, 166, 209], 'C13'],

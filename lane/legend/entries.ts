@@ -3,7 +3,7 @@ import type { PixelBox } from '../glyph/ink.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
 import { settleCodes, settleQuantity } from './borne-out.ts';
-import { type Draft, height, type LegendEntry, middle, sharesRow } from './entry.ts';
+import { type Draft, height, type LegendEntry, letterHeight, middle, sharesRow } from './entry.ts';
 import { assignQuantities } from './quantity-places.ts';
 import { type Wording, wordsOf } from './wording.ts';
 
@@ -56,20 +56,16 @@ function blockBeside(line: PixelBox, blocks: readonly Block[]): Block | null {
   return near.reduce<Block | null>((best, block) => (best && best.x1 > block.x1 ? best : block), null);
 }
 
-/** Brackets reach above and below the letters. */
-const WITH_BRACKET = 1.3;
-
 /**
  * Leaves out codes that only look like a legend's: other print on the page. Print without a block counts where the
  * block is as pale as the paper, so it must stand in line with the others and name a colour of the grid.
  */
 function inLine(drafts: readonly Draft[], counts: ReadonlyMap<string, number>): Draft[] {
   const withBlock = drafts.filter(({ block }) => block);
-  const size = upperMedian(withBlock.map(({ line }) => height(line)));
+  const size = upperMedian(withBlock.map(({ line }) => letterHeight(line)));
   const tolerance = Math.max(2, 0.3 * size);
   return drafts.filter(({ block, line, code, codeSure }) => {
-    const highest = line.text.includes('(') ? WITH_BRACKET : 1;
-    const isAlike = height(line) >= size - tolerance && height(line) <= highest * size + tolerance;
+    const isAlike = Math.abs(letterHeight(line) - size) <= tolerance;
     if (block) return counts.has(code) || (MARD.has(code) && isAlike && codeSure >= 0.6);
     const hasNeighbour = withBlock.some(
       (other) =>

@@ -39,6 +39,13 @@ export function readQuantity(
 export const middle = (from: number, to: number) => (from + to) / 2;
 export const height = ({ y0, y1 }: PixelBox) => y1 - y0 + 1;
 
+/** How much higher than its letters a line with brackets is. */
+const BRACKETS = 1.3;
+
+/** How high a line's letters are. */
+export const letterHeight = (line: Wording): number =>
+  height(line) / (line.text.includes('(') ? BRACKETS : 1);
+
 /** Whether two boxes stand side by side. */
 export const sharesRow = (a: PixelBox, b: PixelBox): boolean =>
   Math.min(a.y1, b.y1) - Math.max(a.y0, b.y0) >= 0.5 * Math.min(height(a), height(b));
