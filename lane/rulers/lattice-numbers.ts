@@ -268,8 +268,9 @@ async function readWhole(
     .map(([number]) => number);
   const votes = read.length;
   if (votes < VOTES_MIN) return null;
-  // Where each number is read, a key below that looks a little like the next ones isn't counted.
-  if (votes >= LEGIBLE * read[votes - 1]) count = read[votes - 1];
+  // Where each number is read, a key below that looks a little like later ones isn't counted.
+  if (votes >= LEGIBLE * read[votes - 1])
+    count = read.findLast((number, i) => number === read[i - 1] + 1) ?? count;
   const typical = upperMedian(read.map(inkAt));
   // Digits that are small can't all be read, yet they have about as much ink as the numbers before.
   const mayBe = (number: number) =>
