@@ -99,7 +99,8 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   trace(ctx, 'EMPTY', () => JSON.stringify(box));
   const { X = 9, Y = 9 } = ctx.run.gridArb;
   const isWhole = SIDES.every(({ axis, end }) => box[axis][end] === maskBox[axis][end]);
-  const isSure = judged.isClear && isWhole && Math.min(X, Y) >= SURE_PITCH;
+  // Without lines, codes that stand closer than their beads may have been taken for the pitch.
+  const isSure = lined !== null && judged.isClear && isWhole && Math.min(X, Y) >= SURE_PITCH;
   const loc = { ...cutOut(lattice, box), isSure, modelled: cutOut(lattice, maskBox) };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
