@@ -45,6 +45,15 @@ export function titleLines(
   const { w, h } = part;
   const luma = Uint8Array.from({ length: w * h }, (_, i) => luma709(part.rgb, i * 3));
   const highest = HIGHEST * Math.max(image.w, image.h);
+  const within = (words: readonly TitleWord[]) =>
+    words.map((word) => ({ ...word, x0: word.x0 + left, x1: word.x1 + left }));
+  // Some apps write the title in light letters on a coloured bar.
+  const light = luma.map((value) => 255 - value);
+  return [luma, light].flatMap((values) => linesOfPrint(values, part, highest)).map(within);
+}
+
+function linesOfPrint(luma: Uint8Array, part: PixelImage, highest: number): TitleWord[][] {
+  const { w, h } = part;
   const ink = darkerThanPaper(luma, w, h);
   // Frames and a sheet's edges pass by its title.
   clearLongRuns(ink, w, h, 1, w, highest);
@@ -61,7 +70,7 @@ export function titleLines(
     }
     if (bottom - y >= LOWEST && bottom - y < highest) {
       const words = wordsBetween(isInk, part, y + 1, bottom);
-      if (words) lines.push(words.map((word) => ({ ...word, x0: word.x0 + left, x1: word.x1 + left })));
+      if (words) lines.push(words);
     }
     bottom = -1;
   }
