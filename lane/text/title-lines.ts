@@ -126,16 +126,15 @@ function wordsBetween(
   for (const glyph of runsOf(isInked, Boolean)) {
     const word = words[words.length - 1];
     const before = word?.[word.length - 1];
-    const gap = before ? glyph[0] - before[1] - 1 : 0;
-    const lacking = (run: Run) => Math.max(0, DIGIT * height - runLength(run)) / 2;
-    if (before && gap - lacking(before) - lacking(glyph) <= SPACE * height) word.push(glyph);
+    const gap = before ? gapBetween(before, glyph, height) : 0;
+    if (before && gap <= SPACE * height) word.push(glyph);
     else words.push([glyph]);
     parts += Number(gap > APART * height);
   }
   if (parts > PARTS || words.length > WORDS) return null;
   const room = Math.ceil(0.12 * height);
   return words.flatMap((word) => {
-    const glued = readableParts(word, LONGEST * height);
+    const glued = readableParts(word, height);
     // A part shows nothing of the next one, or that would be read twice.
     const cuts = glued.slice(1).map(([first], i) => (endOf(glued[i]) + first[0]) >> 1);
     return glued.map((glyphs, i) => ({
@@ -148,15 +147,21 @@ function wordsBetween(
   });
 }
 
+/** The paper between two glyphs, but for what a narrow one has around it. */
+function gapBetween(before: Run, glyph: Run, height: number): number {
+  const lacking = (run: Run) => Math.max(0, DIGIT * height - runLength(run)) / 2;
+  return glyph[0] - before[1] - 1 - lacking(before) - lacking(glyph);
+}
+
 const endOf = (glyphs: readonly Run[]): number => glyphs[glyphs.length - 1][1];
 
 /** Halves a word at its widest gaps until no part is longer than the text reader takes without squeezing it. */
-function readableParts(word: readonly Run[], longest: number): (readonly Run[])[] {
+function readableParts(word: readonly Run[], height: number): (readonly Run[])[] {
   const length = endOf(word) - word[0][0] + 1;
-  if (length <= longest || word.length < 4) return [word];
-  const gapBefore = (i: number) => word[i][0] - word[i - 1][1];
+  if (length <= LONGEST * height || word.length < 4) return [word];
+  const gapBefore = (i: number) => gapBetween(word[i - 1], word[i], height);
   let cut = word.length >> 1;
   for (let i = Math.ceil(word.length / 4); i <= 0.75 * word.length; i++)
     if (gapBefore(i) > gapBefore(cut)) cut = i;
-  return [word.slice(0, cut), word.slice(cut)].flatMap((part) => readableParts(part, longest));
+  return [word.slice(0, cut), word.slice(cut)].flatMap((part) => readableParts(part, height));
 }
