@@ -25,7 +25,7 @@ const EVEN = 0.6;
 /** A few numbers look like codes that the chart has. */
 const MAX_BEADS = 0.25;
 /** Where empty cells inside the chart are marked too, print says nothing about a line. */
-const MAX_MARKED = 0.05;
+const MAX_MARKED = 0.25;
 /** Where so much of the print surely reads as codes, it's beads, however few. Of a ruler's numbers far fewer do. */
 const CODES = 0.6;
 const SURE = 2;
