@@ -83,8 +83,8 @@ function sizesIn(text: string): PossibleSize[] {
       .filter(({ colors }) => colors > 0 && colors < 100)
       .map(({ rows, colors }) => ({ cols: Number(cols), rows, colors, isClear }));
   }
-  // A ruler's numbers run together, too, but its first one stands alone.
-  const glued = /^[^\dA-Z]*(\d{2,6})(?![\d颗色年.-]| 颗)/.exec(text);
+  // Rulers and codes run together, too, but a ruler's first number stands alone, and codes have letters.
+  const glued = /^[^\dA-Z]*(\d{2,6})(?![\d颗色年.-]| 颗)[^A-Z]*$/.exec(text);
   return glued ? splits(glued[1]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
 }
 
