@@ -49,7 +49,8 @@ export async function readCells(
   return boxes.map((box) => (box && cellReads.cache.get(ppCropKey(box))) ?? NOTHING);
 }
 
-const PATCHES_AT_ONCE = 512;
+/** More take a phone more memory, and no less time. */
+const PATCHES_AT_ONCE = 64;
 
 /** Much quicker than reading texts, and better with small ones. */
 async function readByCellModel(model: ModelSession, patches: readonly CellPatch[]): Promise<OcrRead[]> {
