@@ -104,6 +104,8 @@ async function judgeLine(
   );
   if (!marked.length) return 'bare paper';
   if (!isReadable) return 'beads';
+  // Beside a page on a screen lies ground of another colour, but beads have codes.
+  if (places.every(isPlain)) return 'bare paper';
   if ((await codeShare(model, marked.map(cut))) >= BEADS || goesOnInside(page, places, side)) return 'beads';
   const isBesideBarePaper = places.length - marked.length >= BARE * places.length;
   return marked.length >= FEWEST && isBesideBarePaper ? 'print beside the chart' : 'too little to tell';
