@@ -32,7 +32,7 @@ export async function proveKeys(ctx: EngineContext, run: RecognitionRun): Promis
   const { setting } = ctx;
   const { legend, grid, picture, sessions } = run;
   const { declared, read, blockOf, origins } = legend;
-  if (!declared || !read) return;
+  if (!setting('LEG_GRID_ENS') || !declared || !read) return;
   const exempt = setting('LEG_ENS_EXEMPT').split(',');
   for (const key of Object.keys(declared)) {
     const code = normCode(key);

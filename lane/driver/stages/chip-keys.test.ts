@@ -7,6 +7,7 @@ import type { Legend } from '../../legend/legend.ts';
 import { createRun, type RecognitionRun, type RunPicture } from '../state.ts';
 import { addChipKeys, sweepOrphans } from './chip-keys.ts';
 import { settlePrinted } from './chip-quantities.ts';
+import { noteDeclared } from './declared-key.ts';
 
 const beadOf = (code: string) => MARD.get(code) as Rgb;
 const SIDE = 10;
@@ -89,9 +90,10 @@ test('printed quantities count where the grid bears them out', () => {
   const item = (ocr: string, num: number) => ({ ocr, num }) as never;
   const qtyP = { A4: { q: 80, minP: 0.9, rs: 0 }, C5: { q: 80, minP: 0.9, rs: 1 } } as const;
   run.legend.scan = { legend: null, dbg: '', qtyP, itemsArr: [item('F5', 56), item('H7', 57)] };
-  run.legend.read = new Map(['A4', 'C5', 'F5', 'H7'].map((code) => [code, null]));
   run.legend.orphans = new Map([['B8', 12]]);
-  settlePrinted(testContext(), run);
+  const ctx = testContext({ LEG_GRID_ENS: '0' });
+  noteDeclared(ctx, run);
+  settlePrinted(ctx, run);
   expect(run.legend.declared).toEqual({ A4: 80, C5: 90, F5: 56, H07: 57, B8: 12 });
   expect([...run.legend.printed]).toEqual(['B8', 'A4', 'F5']);
 });

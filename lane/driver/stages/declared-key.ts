@@ -38,11 +38,11 @@ export function borneOutCodes({ grid, legend: { declared, printed } }: Recogniti
 }
 
 /** From here on it is known what the chart itself declares, whatever corrections make of it. */
-export function noteDeclared({ setting }: EngineContext, run: RecognitionRun): void {
+export function noteDeclared(_: EngineContext, run: RecognitionRun): void {
   const { grid, legend } = run;
   const { declared, blockOf, scan } = legend;
   if (!declared) return;
-  if (setting('LEG_GRID_ENS')) legend.read ??= quantitiesOf(declared);
+  legend.read ??= quantitiesOf(declared);
   legend.trust = scan?.trust ?? matchingBlocks(blockOf ?? {});
   if (blockOf && !colourBars(run)) fillAnchors(declared, blockOf, grid.codes, grid.loc.cols * grid.rows);
 }
