@@ -14,8 +14,8 @@ const chip = (code: string, text: string, by: ChipQuantity['by'], more: Partial<
 });
 
 const key = {
-  declared: { F5: 27, H07: 35 },
-  read: new Set(['F5', 'H7']),
+  declared: { F5: 27, H07: 35, M6: null },
+  read: new Set(['F5', 'H7', 'M6']),
   counts: new Map([
     ['F5', 27],
     ['H7', 35],
@@ -40,6 +40,7 @@ test.each<[string, ChipQuantity[], object]>([
   ],
   ['a chip whose colour names another code', [{ ...chip('F5', '30', 'glyphs'), code: 'F4' }], { F5: 30 }],
   ['a code that the key lacks', [chip('A4', '', 'band', { sum: 390 })], { orphans: { A4: 390 } }],
+  ['no beads at all', [chip('M6', '0', 'band', { digits: [{ digit: 0, sure: 0.95, likely: [] }] })], {}],
   ['more beads than there are', [chip('A4', '', 'band', { sum: 7667 })], {}],
 ])('%s', (_, readings, expected) => {
   expect(settled(...readings)).toEqual(expected);

@@ -41,7 +41,7 @@ export function settleQuantities(
     if (!owner || found.has(owner.code)) continue;
     const count = known.counts.get(owner.code) ?? 0;
     const quantity = quantityOf(ctx, reading, count);
-    if (quantity === null || (owner.isOrphan && isAbsurd(quantity, owner.code, known))) continue;
+    if (!quantity || (owner.isOrphan && isAbsurd(quantity, owner.code, known))) continue;
     const isMutual = setting('LEG_QTY_MUTUAL') && quantity >= 10 && quantity === count;
     // One digit may be all that is left of a longer number.
     const isWhole = reading.by !== 'glyphs' && reading.digits.length !== 1 && sureness(reading) >= SURE;
