@@ -41,12 +41,12 @@ const inPicture = ({ box, print, parts, ...rest }: StripItem, y0: number): Strip
   parts: parts && { ...parts, glyph: moved(parts.glyph, 0, y0) },
 });
 
-/** The row with most colours, or on demand the rows together. */
-function chooseRows({ setting }: EngineContext, rows: readonly StripItem[][]): StripItem[] {
-  if (setting('LEG_BARPOOL') || setting('LEG_BARSPLIT')) {
-    const pool = rows.filter((row) => row.length >= FEWEST).flat();
-    return pool.length <= setting('LEG_BARPOOL_MAX') ? pool : [];
-  }
-  const best = rows.reduce<StripItem[]>((most, row) => (row.length > most.length ? row : most), []);
+/** All rows together, unless they have more colours than keys have; then the row with most. */
+export function chooseRows<Item>({ setting }: EngineContext, rows: readonly Item[][]): Item[] {
+  const pool = rows.filter((row) => row.length >= FEWEST).flat();
+  const isKey = pool.length <= setting('LEG_BARPOOL_MAX');
+  if (setting('LEG_BARPOOL')) return isKey ? pool : [];
+  if (setting('LEG_BARSPLIT') && isKey) return pool;
+  const best = rows.reduce<Item[]>((most, row) => (row.length > most.length ? row : most), []);
   return best.length >= FEWEST ? best : [];
 }
