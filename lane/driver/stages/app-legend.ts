@@ -64,7 +64,7 @@ export async function readLowerKey(ctx: EngineContext, run: RecognitionRun): Pro
   const { setting } = ctx;
   const { legend, sessions, picture, grid } = run;
   if (!setting('LEGZ_ON') || Object.keys(legend.declared ?? {}).length >= MIN_KEYS) return;
-  const models = { code: sessions.cellLegend, digit: sessions.appQtyApp ?? sessions.appQty };
+  const models = { code: sessions.stripLegend, digit: sessions.appQtyApp ?? sessions.appQty };
   const part = setting('LEGZ_FRAC');
   const found = await readAppLegend(ctx, models, picture, { loc: grid.loc, codes: null }, part).catch(
     () => null,
