@@ -1,6 +1,13 @@
 import { cropPlace, isPlain } from '../../cells/crop.ts';
 import { topProbability } from '../../cells/logits.ts';
-import { blankProbability, codeOf, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from '../../cells/model.ts';
+import {
+  blankProbability,
+  type CellScores,
+  codeOf,
+  LETTER_CLASSES,
+  NUMBER_CLASSES,
+  scoreCells,
+} from '../../cells/model.ts';
 import { CELL, cellMedian } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession, OcrRead } from '../../core/sessions.ts';
@@ -12,6 +19,7 @@ import { ppCropKey } from '../../text/crop-readers.ts';
 import { ppRecVariants } from '../../text/read.ts';
 import { logLine } from '../progress.ts';
 import type { PhoneRun } from '../state.ts';
+import { firstsAlike } from './alike.ts';
 import { type Cell, cellBox } from './print.ts';
 
 const NOTHING: OcrRead = { text: '', conf: 0 };
@@ -52,25 +60,50 @@ export async function readCells(
 /** More take a phone more memory, and no less time. */
 const PATCHES_AT_ONCE = 64;
 
+/** From there on a reading also holds for cells that look the same. */
+const SURE = 0.9;
+
+interface ModelRead {
+  read: OcrRead;
+  isSure: boolean;
+}
+
 /** Much quicker than reading texts, and better with small ones. */
 async function readByCellModel(model: ModelSession, patches: readonly CellPatch[]): Promise<OcrRead[]> {
   const reads = patches.map(() => NOTHING);
   const printed = [...patches.keys()].filter((i) => !isPlain(patches[i], cellMedian(patches[i])));
-  for (let start = 0; start < printed.length; start += PATCHES_AT_ONCE) {
-    const part = printed.slice(start, start + PATCHES_AT_ONCE);
-    const scores = await scoreCells(
+  const firsts = firstsAlike(printed.map((i) => patches[i])).map((first) => printed[first]);
+  const seen = new Map<number, ModelRead>();
+  const look = async (cells: readonly number[]) => {
+    const found = await scoredReads(
       model,
-      part.map((i) => patches[i]),
-      CELL,
+      cells.map((i) => patches[i]),
     );
-    for (const [at, i] of part.entries()) {
-      if ((blankProbability(scores, at) ?? 0) >= 0.5) continue;
-      const letter = topProbability(scores.letter, at * LETTER_CLASSES, LETTER_CLASSES);
-      const number = topProbability(scores.num, at * NUMBER_CLASSES, NUMBER_CLASSES);
-      reads[i] = { text: codeOf(scores, at), conf: Math.min(letter, number) };
-    }
+    for (const [at, i] of cells.entries()) seen.set(i, found[at]);
+  };
+  await look([...new Set(firsts)]);
+  await look(printed.filter((i, at) => !seen.has(i) && !seen.get(firsts[at])?.isSure));
+  for (const [at, i] of printed.entries()) reads[i] = (seen.get(i) ?? seen.get(firsts[at]))?.read ?? NOTHING;
+  return reads;
+}
+
+async function scoredReads(model: ModelSession, patches: readonly CellPatch[]): Promise<ModelRead[]> {
+  const reads: ModelRead[] = [];
+  for (let start = 0; start < patches.length; start += PATCHES_AT_ONCE) {
+    const part = patches.slice(start, start + PATCHES_AT_ONCE);
+    const scores = await scoreCells(model, part, CELL);
+    reads.push(...part.map((_, cell) => readOf(scores, cell)));
   }
   return reads;
+}
+
+function readOf(scores: CellScores, cell: number): ModelRead {
+  const blank = blankProbability(scores, cell) ?? 0;
+  if (blank >= 0.5) return { read: NOTHING, isSure: blank >= SURE };
+  const letter = topProbability(scores.letter, cell * LETTER_CLASSES, LETTER_CLASSES);
+  const number = topProbability(scores.num, cell * NUMBER_CLASSES, NUMBER_CLASSES);
+  const conf = Math.min(letter, number);
+  return { read: { text: codeOf(scores, cell), conf }, isSure: Math.min(conf, 1 - blank) >= SURE };
 }
 
 /** On charts saved without loss many cells are the same to the pixel. */
