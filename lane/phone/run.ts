@@ -97,8 +97,16 @@ async function readOnce(
   return null;
 }
 
-/** What comes after needs a lattice; the stage that chose none has said why. */
+/** What comes after needs a lattice. */
 function requireLattice(ctx: EngineContext, run: PhoneRun): void {
-  if (!run.choice) decline(ctx, run);
+  if (!run.choice) decline(ctx, run, whyNoLattice(ctx, run));
   else if (isOverBudget(ctx, run)) decline(ctx, run, '几何段超时');
+}
+
+const CODES_NAMED = 22;
+
+function whyNoLattice(ctx: EngineContext, { key, selector }: PhoneRun): string {
+  const codes = [...key.codes].slice(0, CODES_NAMED).join(',');
+  const threshold = ctx.setting('VOZAZO_RING_MIN');
+  return `几何候选全灭(阈${threshold}) 图例${key.codes.size}键/申报${key.sum} ${codes} | ${JSON.stringify(selector)}`;
 }

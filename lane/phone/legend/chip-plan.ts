@@ -66,11 +66,11 @@ export function planChip(image: PixelImage, band: ChipBand, slot: Slot, pitchY: 
   return { ...plan, text: { inline: code, whole: grown(image, box, Math.round(0.05 * width), 2) } };
 }
 
-/** The colour of the pixel in the middle of the chip's, from dark to light. */
-export function bodyColour({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rgb | null {
+/** The colour of the pixel in the middle of the chip's, from dark to light; null where it has too few. */
+export function bodyColour({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox, fewest = 16): Rgb | null {
   const pixels: number[] = [];
   for (let y = y0; y <= y1; y += 2) for (let x = x0 + 2; x <= x1 - 2; x += 2) pixels.push((y * w + x) * 3);
-  if (pixels.length < 16) return null;
+  if (pixels.length < fewest) return null;
   const sum = (i: number) => rgb[i] + rgb[i + 1] + rgb[i + 2];
   const middle = pixels.sort((a, b) => sum(a) - sum(b))[pixels.length >> 1];
   return [rgb[middle], rgb[middle + 1], rgb[middle + 2]];

@@ -93,5 +93,6 @@ export function beadOfColour(colour: Rgb): string | null {
   return nearest && nearest.distance < 15 && nearest.second - nearest.distance >= 6 ? nearest.code : null;
 }
 
+/** Also of the smallest chip, whose outer rows may show the page. */
 export const chipColour = (image: PixelImage, chip: PixelBox): Rgb =>
-  bodyColour(image, chip) ?? [128, 128, 128];
+  bodyColour(image, { ...chip, y0: chip.y0 + 2, y1: chip.y1 - 2 }, 1) ?? [128, 128, 128];

@@ -26,11 +26,14 @@ export async function rescueChips(ctx: EngineContext, run: PhoneRun): Promise<vo
       confirmedChip ? ppCropKey(confirmedChip) : [],
     ),
   );
-  const codes = new Set(Object.keys(legend.pairs).map(keyCode));
+  const codes = new Set(Object.keys(legend.pairs).flatMap((name) => keyCode(name) ?? []));
   try {
     for (const chip of findMissedChips(picture, run.strip, texts)) {
       if (title?.colors && codes.size >= title.colors) return;
-      if (confirmed.has(ppCropKey(chip))) continue;
+      if (confirmed.has(ppCropKey(chip))) {
+        if (run.notes.legendReads) run.notes.legendReads.reused++;
+        continue;
+      }
       const colour = chipColour(picture, chip);
       const jobs = chipJobs(picture, chip, colour);
       const reads = await ppRecJobs(ppRec, vocab, picture.rgb, picture.w, jobs);
