@@ -10,17 +10,22 @@ export function softened({ rgb, w, h }: PixelImage): PixelImage {
   return soft;
 }
 
+/** What the weights below add up to. */
+const WEIGHT = 27;
+/** The mean for every sum of weighted bytes: a division for each would take longer. */
+const means = Uint8Array.from({ length: 255 * WEIGHT + 1 }, (_, sum) => sum / WEIGHT);
+
 /**
  * Each value with three on both sides of it, `step` apart, the less the further. Where the picture ends, some are mixed
  * with its other side; no chart reaches that far.
  */
-export function mixed<Values extends Uint8Array | Float32Array>(values: Values, step: number): Values {
-  const out = values.slice() as Values;
+function mixed(values: Uint8Array, step: number): Uint8Array {
+  const out = values.slice();
   for (let i = 3 * step; i < values.length - 3 * step; i++) {
     const near = values[i - step] + values[i + step];
     const further = values[i - 2 * step] + values[i + 2 * step];
     const far = values[i - 3 * step] + values[i + 3 * step];
-    out[i] = (7 * values[i] + 6 * near + 3 * further + far) / 27;
+    out[i] = means[7 * values[i] + 6 * near + 3 * further + far];
   }
   return out;
 }

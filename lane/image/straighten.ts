@@ -1,4 +1,4 @@
-import { redraw } from './resample.ts';
+import { redraw } from './redraw.ts';
 import type { Lean, Tilt } from './tilt.ts';
 import type { GridGeometry, Move, PixelImage, Point } from './types.ts';
 

@@ -1,6 +1,5 @@
 import { fitLine } from '../math/fit.ts';
 import { type Direction, type EdgeStrips, edgeStrips, type Grey, STRIP, shrunkGreen } from './edge-strips.ts';
-import { mixed } from './soften.ts';
 import { findTiles, TILE, type Tile } from './tile-leans.ts';
 import type { PixelImage } from './types.ts';
 
@@ -62,6 +61,18 @@ function tiltOf(small: Grey, factor: number): Tilt {
 const isTurned = ({ upright, level }: Tilt): boolean => Math.abs(upright.slope + level.slope) <= MAX_SKEW;
 
 const withoutGrain = ({ light, w, h }: Grey): Grey => ({ light: mixed(mixed(light, 1), w), w, h });
+
+/** As in `softened`, whose bytes have a loop of their own: one for both would take them half as long again. */
+function mixed(light: Float32Array, step: number): Float32Array {
+  const out = light.slice();
+  for (let i = 3 * step; i < light.length - 3 * step; i++) {
+    const near = light[i - step] + light[i + step];
+    const further = light[i - 2 * step] + light[i + 2 * step];
+    const far = light[i - 3 * step] + light[i + 3 * step];
+    out[i] = (7 * light[i] + 6 * near + 3 * further + far) / 27;
+  }
+  return out;
+}
 
 /** How far out a line through a tile crosses the image's middle line: all points of a line share its lean there. */
 const crossing = (tile: Tile, direction: Direction): number =>

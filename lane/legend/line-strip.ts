@@ -2,6 +2,7 @@ import type { PixelBox } from '../glyph/ink.ts';
 import { boxSize } from '../glyph/ink.ts';
 import { luma601 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
+import { upperMedian } from '../math/numeric.ts';
 
 export const STRIP_WIDTH = 160;
 export const STRIP_HEIGHT = 32;
@@ -18,16 +19,14 @@ export function lineStrip(image: PixelImage, box: PixelBox): Uint8Array {
   const width = Math.max(1, Math.min(STRIP_WIDTH, Math.round(w * scale)));
   const height = Math.max(1, Math.min(STRIP_HEIGHT, Math.round(h * scale)));
   const grey = resized(lumaOf(image, box), w, h, width, height);
-  const levels = grey.slice().sort();
-  const [darkest, brightest] = [levels[0], levels[levels.length - 1]];
-  const ground = levels[levels.length >> 1];
+  const darkest = grey.reduce((least, value) => Math.min(least, value));
+  const brightest = grey.reduce((most, value) => Math.max(most, value));
+  const ground = upperMedian(grey);
   const reach = Math.max(LEAST_CONTRAST, brightest - darkest);
   const isLight = ground - darkest >= brightest - ground;
+  const lightest = (255 * (reach - brightest + darkest)) / reach;
   const level = (value: number) =>
-    Math.round(
-      (255 * (isLight ? value - darkest : brightest - value)) / reach +
-        (255 * (reach - brightest + darkest)) / reach,
-    );
+    Math.round((255 * (isLight ? value - darkest : brightest - value)) / reach + lightest);
 
   const strip = new Uint8Array(STRIP_WIDTH * STRIP_HEIGHT).fill(level(ground));
   const top = (STRIP_HEIGHT - height) >> 1;

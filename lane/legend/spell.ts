@@ -79,36 +79,48 @@ interface Ways {
   written: number;
 }
 
+const total = ({ paused, written }: Ways): number => paused + written;
+
 /** The likeliest texts that a legend's line can say, with their probabilities. */
 export function likelyEntries(shares: Float32Array): Map<string, number> {
   let texts = new Map<string, Ways>([['', { paused: 1, written: 0 }]]);
   for (let at = 0; at < shares.length; at += CLASSES) {
     const next = new Map<string, Ways>();
-    const add = (text: string, paused: number, written: number) => {
-      const ways = next.get(text);
-      if (!ways) next.set(text, { paused, written });
-      else {
-        ways.paused += paused;
-        ways.written += written;
-      }
-    };
+    const likely = likelyAt(shares, at);
     for (const [text, { paused, written }] of texts) {
       const last = CHARACTERS.indexOf(text.slice(-1));
-      add(text, (paused + written) * shares[at], text ? written * shares[at + last] : 0);
-      for (let character = 1; character < CLASSES; character++) {
-        const share = shares[at + character];
+      addWays(next, text, (paused + written) * shares[at], text ? written * shares[at + last] : 0);
+      for (const character of likely) {
         const longer = text + CHARACTERS[character];
-        if (share < UNLIKELY || !BEGINNING.test(longer)) continue;
-        add(longer, 0, (character === last && text ? paused : paused + written) * share);
+        if (!BEGINNING.test(longer)) continue;
+        const before = character === last && text ? paused : paused + written;
+        addWays(next, longer, 0, before * shares[at + character]);
       }
     }
-    const total = ({ paused, written }: Ways) => paused + written;
     texts = new Map([...next].sort((a, b) => total(b[1]) - total(a[1])).slice(0, KEPT));
   }
   const entries = new Map<string, number>();
-  for (const [text, { paused, written }] of texts) {
+  for (const [text, ways] of texts) {
     const said = text.trim();
-    entries.set(said, (entries.get(said) ?? 0) + paused + written);
+    entries.set(said, (entries.get(said) ?? 0) + total(ways));
   }
   return entries;
+}
+
+/** The characters that a step may show. */
+function likelyAt(shares: Float32Array, at: number): number[] {
+  const likely: number[] = [];
+  for (let character = 1; character < CLASSES; character++) {
+    if (shares[at + character] >= UNLIKELY) likely.push(character);
+  }
+  return likely;
+}
+
+function addWays(texts: Map<string, Ways>, text: string, paused: number, written: number): void {
+  const ways = texts.get(text);
+  if (!ways) texts.set(text, { paused, written });
+  else {
+    ways.paused += paused;
+    ways.written += written;
+  }
 }

@@ -1,5 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas';
-import { redraw } from '../../lane/image/resample.ts';
+import { redraw } from '../../lane/image/redraw.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Point } from './camera.ts';
 import { css, grey } from './colours.ts';

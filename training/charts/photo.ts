@@ -1,4 +1,4 @@
-import { redraw } from '../../lane/image/resample.ts';
+import { redraw } from '../../lane/image/redraw.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Random } from './random.ts';
 

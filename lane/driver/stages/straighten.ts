@@ -1,5 +1,5 @@
 import { beforeTurn, quarterTurned } from '../../image/quarter-turn.ts';
-import { redraw } from '../../image/resample.ts';
+import { redraw } from '../../image/redraw.ts';
 import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
 import { measureTilt, type Tilt } from '../../image/tilt.ts';
 import type { Move, PixelImage, RgbImage } from '../../image/types.ts';
