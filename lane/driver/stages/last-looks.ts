@@ -12,6 +12,7 @@ import { mendWatermarked } from '../../cells/last-looks/watermark-pocket.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
+import { welcome } from './welcome.ts';
 
 export function capsuleKeys(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
   addCapsuleKeys(ctx, grid.codes, grid.colours, legend);
@@ -69,11 +70,4 @@ export function abandoned(ctx: EngineContext, { grid, legend, reports }: Recogni
 
 export function watermarkPocket(ctx: EngineContext, { grid, legend, picture }: RecognitionRun): void {
   mendWatermarked(ctx, { image: picture, ...grid }, legend);
-}
-
-/** Another model's opinion is welcome, not needed: without its file, or when it fails, the chart stays as it is. */
-async function welcome(opinion: () => Promise<unknown>): Promise<void> {
-  try {
-    await opinion();
-  } catch {}
 }

@@ -4,9 +4,10 @@ import { legendQtyPpAudit } from '../../phone/legend/audit.ts';
 import { purgeByColour, purgeWithoutChip } from '../../phone/review/purge.ts';
 import { reclaimCells } from '../../phone/review/reclaim.ts';
 import { rereadCells } from '../../phone/review/reread-cells.ts';
-import { addSeenKeys, openReview, reviewQuantities } from '../../phone/review/review.ts';
+import { addSeenKeys, openReview, reviewQuantities, type TextReview } from '../../phone/review/review.ts';
 import { takeOverKey } from '../../phone/review/take-over.ts';
-import type { RecognitionRun } from '../state.ts';
+import type { RecognitionRun, RunGrid } from '../state.ts';
+import { welcome } from './welcome.ts';
 
 /** Has the key's chips read as text a second time, and corrects the key by that. */
 export async function reviewKey(ctx: EngineContext, run: RecognitionRun): Promise<object | null> {
@@ -20,16 +21,23 @@ export async function reviewKey(ctx: EngineContext, run: RecognitionRun): Promis
   const review = openReview({ legend, declared, codes, colours, counts, image: picture, strip }, audit);
   if (!review) return null;
   reviewQuantities(review);
-  if (ctx.setting('LEGKEY_PP')) addSeenKeys(ctx, review);
-  if (ctx.setting('LEGKEY_SOLO')) takeOverKey(ctx, review);
-  if (ctx.setting('LEGKEY_PURGE')) purgeByColour(ctx, review);
-  if (ctx.setting('LEGKEY_CHIP')) purgeWithoutChip(review);
-  if (ctx.setting('LEG_RECLAIM')) grid.filled = Math.max(0, grid.filled - reclaimCells(ctx, review));
+  const corrections = [
+    [ctx.setting('LEGKEY_PP'), () => addSeenKeys(ctx, review)],
+    [ctx.setting('LEGKEY_SOLO'), () => takeOverKey(ctx, review)],
+    [ctx.setting('LEGKEY_PURGE'), () => purgeByColour(ctx, review)],
+    [ctx.setting('LEGKEY_CHIP'), () => purgeWithoutChip(review)],
+    [ctx.setting('LEG_RECLAIM'), () => reclaim(ctx, grid, review)],
+  ] as const;
+  for (const [isWanted, correct] of corrections) if (isWanted) await welcome(correct);
   return review.report;
+}
+
+function reclaim(ctx: EngineContext, grid: RunGrid, review: TextReview): void {
+  grid.filled = Math.max(0, grid.filled - reclaimCells(ctx, review));
 }
 
 export async function rereadAsText(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { grid, legend, picture, sessions } = run;
   const { logits } = grid;
-  if (logits) await rereadCells(ctx, sessions, picture, { ...grid, logits }, legend);
+  if (logits) await welcome(() => rereadCells(ctx, sessions, picture, { ...grid, logits }, legend));
 }

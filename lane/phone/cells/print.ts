@@ -34,8 +34,12 @@ function boxAround({ w, h }: PixelImage, lattice: GridGeometry, cell: Cell, reac
   return box.x1 > box.x0 && box.y1 > box.y0 ? box : null;
 }
 
-export const cellBox = (image: PixelImage, lattice: GridGeometry, cell: Cell): PixelBox | null =>
-  boxAround(image, lattice, cell, READ);
+export const cellBox = (
+  image: PixelImage,
+  lattice: GridGeometry,
+  cell: Cell,
+  reach = READ,
+): PixelBox | null => boxAround(image, lattice, cell, reach);
 
 /** The colour in the middle of a cell, and the share of pixels there that stand out from it as ink does. */
 export interface CellMiddle {

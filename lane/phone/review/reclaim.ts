@@ -1,5 +1,5 @@
 import { countCells } from '../../cells/correct/declared.ts';
-import { codeKey } from '../../colour/codes.ts';
+import { codeKey, normCode } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -18,13 +18,12 @@ export function reclaimCells({ setting }: EngineContext, review: TextReview): nu
   if (verified.size < 2) return 0;
   const near = setting('LEG_RECLAIM_D');
   const far = setting('LEG_RECLAIM_BLANK_D');
-  const own = new Map(
-    Object.keys(declared).flatMap((key) => {
-      const colour = legend.blockOf?.[codeKey(key)] ?? MARD.get(codeKey(key));
-      return colour ? [[codeKey(key), colour] as const] : [];
-    }),
-  );
-  const anchors = [...new Map([...own, ...verified]).values()];
+  const ownAnchor = (code: string) => legend.blockOf?.[code] ?? MARD.get(code);
+  const anchors = [...verified.values()];
+  for (const code of Object.keys(declared).map(codeKey)) {
+    const colour = ownAnchor(code);
+    if (colour && !legend.printed.has(code)) anchors.push(colour);
+  }
   const beads = colours.filter((_, i) => codes[i]);
   const known = beads.filter((colour) => anchors.some((anchor) => colourDistance(anchor, colour) <= near));
   const share = known.length / Math.max(1, beads.length);
@@ -48,8 +47,8 @@ export function reclaimCells({ setting }: EngineContext, review: TextReview): nu
     record[code] = (record[code] ?? 0) + 1;
   };
   for (const [i, text] of codes.entries()) {
-    if (text === null) continue;
-    const code = codeKey(text);
+    const code = text && normCode(text);
+    if (!code) continue;
     const { best, home } = clearHome(colours[i]);
     if (legend.printed.has(code)) {
       const anchor = verified.get(code);
@@ -62,7 +61,7 @@ export function reclaimCells({ setting }: EngineContext, review: TextReview): nu
       tally(moved, home);
       lost.add(code);
     } else {
-      const anchor = written.has(code) ? own.get(code) : undefined;
+      const anchor = written.has(code) ? ownAnchor(code) : undefined;
       const isAtHome = anchor && colourDistance(anchor, colours[i]) <= near;
       if (isAtHome || !best || best.distance <= far) continue;
       codes[i] = null;

@@ -3,9 +3,11 @@ import type { CellLogits } from '../../cells/logits.ts';
 import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
 import { codeKey, LETTERS, printedCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { OcrRead } from '../../core/sessions.ts';
+import type { PixelBox } from '../../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
-import { ppRecBatch, ppVocab, type TextSessions } from '../../text/read.ts';
+import { ppRecBatch, ppRecVariants, ppVocab, type TextSessions } from '../../text/read.ts';
 import { cellAt, cellBox } from '../cells/print.ts';
 import { cellCode } from '../codes.ts';
 
@@ -18,6 +20,8 @@ interface ReadGrid {
 }
 
 const MOST_AT_ONCE = 64;
+/** How far the part of a cell that is read reaches from its middle, in cells. */
+const REACH = 0.36;
 
 /** Reads cells as text whose code doesn't fit the key; only codes of the key are taken over. Answers how many were. */
 export async function rereadCells(
@@ -28,21 +32,26 @@ export async function rereadCells(
   legend: LegendState,
 ): Promise<number> {
   const { setting, host } = ctx;
-  const { ppDict } = sessions;
-  if (!setting('CELL_PP_REREAD') || !sessions.ppRec || !ppDict || !legend.declared) return 0;
+  const { ppRec, ppDict } = sessions;
+  if (!setting('CELL_PP_REREAD') || !ppRec || !ppDict || !legend.declared) return 0;
   const declared = new Set(Object.keys(legend.declared).map(codeKey));
   const suspects = suspectCells(grid, declared, legend.unverified, setting('CELL_PP_REREAD_GROUPS'));
   const deadline = host.now() + setting('CELL_PP_REREAD_MS');
   const most = Math.min(suspects.length, setting('CELL_PP_REREAD_MAX'));
   const chunk = Math.min(MOST_AT_ONCE, setting('CELL_PP_REREAD_BATCH'));
+  const { rgb, w } = image;
+  const vocab = ppVocab(ppDict);
+  const readAll = async (boxes: readonly PixelBox[]): Promise<OcrRead[]> =>
+    chunk > 1
+      ? ppRecBatch(ctx, sessions, vocab, rgb, w, boxes, false, chunk)
+      : ppRecVariants(ppRec, vocab, rgb, w, boxes, [false]);
   let changed = 0;
   for (let start = 0; start < most && host.now() < deadline; start += chunk) {
     const cells = suspects.slice(start, Math.min(most, start + chunk)).flatMap((i) => {
-      const box = cellBox(image, grid.loc, cellAt(i, grid.loc.cols));
+      const box = cellBox(image, grid.loc, cellAt(i, grid.loc.cols), REACH);
       return box ? [{ i, box }] : [];
     });
-    const boxes = cells.map(({ box }) => box);
-    const reads = await ppRecBatch(ctx, sessions, ppVocab(ppDict), image.rgb, image.w, boxes).catch(() => []);
+    const reads = await readAll(cells.map(({ box }) => box)).catch(() => []);
     for (const [j, { text, conf }] of reads.entries()) {
       const code = cellCode(text);
       if (!code || conf < setting('CELL_PP_REREAD_CONF') || !declared.has(code)) continue;

@@ -41,7 +41,13 @@ export function openReview(chart: Reviewed, audit: LegendAudit | null): TextRevi
   const written = new Map<string, string>();
   for (const key of Object.keys(chart.declared))
     if (!written.has(codeKey(key))) written.set(codeKey(key), key);
-  return { ...chart, pairs, seen: new Set(audit.codeToks), written, report: { read: pairs.size } };
+  return {
+    ...chart,
+    pairs,
+    seen: new Set(audit.codeToks),
+    written,
+    report: { read: Object.keys(audit.pairs).length },
+  };
 }
 
 /** A printed quantity is only given up for a very sure reading. */
