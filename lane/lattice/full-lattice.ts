@@ -51,9 +51,7 @@ export function rescueStrip(
   const [pitchBig] = axes[big];
   const [pitchSmall] = axes[small];
   if (!(pitchBig / pitchSmall > 1.25)) return axes;
-  const { w, h } = scans[small];
-  const { size } = strides(small, w, h);
-  const coarser = coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall, size);
+  const coarser = coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
   const finer = coarser ? null : finerLattice(ctx, phaseFinder(scans[big], big), pitchBig, pitchSmall);
   trace(ctx, 'STRIP', () => `${JSON.stringify(axes)}: ${small} ${coarser}, ${big} ${finer}`);
   return { ...axes, [small]: coarser ?? axes[small], [big]: finer ?? axes[big] };
@@ -66,19 +64,11 @@ function wholeRatio(pitchBig: number, pitchSmall: number): number | null {
   return whole >= 2 && whole <= 16 && Math.abs(ratio - whole) / whole < 0.06 ? whole : null;
 }
 
-/**
- * For the axis with the small pitch: codes of two characters can halve it, but meet fewer edges than the real lines.
- * One line that happens to miss its edge tells nothing.
- */
-function coarserLattice(
-  phaseOf: PhaseFinder,
-  pitchBig: number,
-  pitchSmall: number,
-  size: number,
-): AxisLattice | null {
+/** For the axis with the small pitch: codes of two characters can halve it, but meet fewer edges than the real lines. */
+function coarserLattice(phaseOf: PhaseFinder, pitchBig: number, pitchSmall: number): AxisLattice | null {
   if (wholeRatio(pitchBig, pitchSmall) !== 2) return null;
   const coarse = phaseOf(pitchBig);
-  return coarse.hits > phaseOf(pitchSmall).hits + pitchBig / size ? [pitchBig, coarse.phase] : null;
+  return coarse.hits > phaseOf(pitchSmall).hits ? [pitchBig, coarse.phase] : null;
 }
 
 /** For the axis with the big pitch: it can have missed lines that are there. */
