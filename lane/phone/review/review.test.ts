@@ -89,6 +89,7 @@ test('cells outside the printed codes take the one that they look like; those li
 test('cells in their own bead’s colour stay, though their code left the key during the review', () => {
   const lots = [lot('A4', 40), lot('B8', 40), lot('F5', 3)];
   const review = reviewOf(lots, { A4: 40, B8: 40, F5: 3 }, ['A4', 'B8'], { A4: [40, 0.9] });
+  Object.assign(review.legend, { blockOf: { A4: bead('A4'), B8: bead('B8') } });
   delete review.declared.F5;
   expect(reclaimCells(testContext({ LEG_RECLAIM: '1' }), review)).toBe(0);
   expect(countCells(review.codes).get('F5')).toBe(3);
