@@ -29,9 +29,11 @@ export function medianColour({ rgb }: PixelImage, pixels: Int32Array): Rgb {
   return [middle(0), middle(1), middle(2)];
 }
 
-/** A part of a picture as a picture of its own. */
-export function cutOut({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): PixelImage {
+/** A part of a picture as a picture of its own; the very same one where that is all of it. */
+export function cutOut(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): PixelImage {
+  const { rgb, w, h } = image;
   const part = { w: x1 - x0 + 1, h: y1 - y0 + 1 };
+  if (part.w === w && part.h === h) return image;
   const pixels = new Uint8Array(3 * part.w * part.h);
   for (let y = 0; y < part.h; y++) {
     const from = 3 * ((y0 + y) * w + x0);

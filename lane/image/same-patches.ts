@@ -36,5 +36,7 @@ function hashOf(patch: Uint8Array): number {
 
 function isSame(one: Uint8Array, other: Uint8Array): boolean {
   const [a, b] = [wordsOf(one), wordsOf(other)];
-  return a.length === b.length && a.every((word, i) => word === b[i]);
+  if (a.length !== b.length) return false;
+  for (let i = 0; i < a.length; i++) if (a[i] !== b[i]) return false;
+  return true;
 }

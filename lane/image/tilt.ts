@@ -78,13 +78,11 @@ function mixed(light: Float32Array, step: number): Float32Array {
 const crossing = (tile: Tile, direction: Direction): number =>
   direction === 'upright' ? tile.x - tile.upright * tile.y : tile.y - tile.level * tile.x;
 
-function belongs(tile: Tile, tilt: Tilt): boolean {
-  const fits = (direction: Direction): boolean => {
-    const { slope, spread } = tilt[direction];
-    return Math.abs(tile[direction] - slope - spread * crossing(tile, direction)) < SAME_LEAN;
-  };
-  return fits('upright') && fits('level');
-}
+const belongs = (tile: Tile, tilt: Tilt): boolean =>
+  leansAs(tile, 'upright', tilt.upright) && leansAs(tile, 'level', tilt.level);
+
+const leansAs = (tile: Tile, direction: Direction, { slope, spread }: Lean): boolean =>
+  Math.abs(tile[direction] - slope - spread * crossing(tile, direction)) < SAME_LEAN;
 
 /** The tilt that most of the print agrees on. A table with lines of its own leans otherwise. */
 function sharedTilt(tiles: readonly Tile[]): Tilt {
