@@ -13,10 +13,14 @@ type Kind =
   | 'missed'
   | 'taken for empty'
   | 'crossed out'
+  | 'dots of a screen'
   | 'paper';
 
 /** A chart of one row of cells, as many of each kind as said. */
-function verdict(counts: Partial<Record<Kind, number>>, isSizeDoubted = false) {
+function verdict(
+  counts: Partial<Record<Kind, number>>,
+  { isSizeDoubted = false, isPhoto = 'beyond the photo' in counts } = {},
+) {
   const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
   const logitStore = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) {
@@ -34,14 +38,21 @@ function verdict(counts: Partial<Record<Kind, number>>, isSizeDoubted = false) {
   const grid = kinds.map((kind) => codes[kind] ?? null);
   const cells = kinds.map((kind, i) => {
     if (kind === 'paper') return emptyCell();
-    return inkedCell(i, kind === 'crossed out' ? [250, 250, 250] : [200, 60, 60]);
+    return inkedCell(
+      i,
+      kind === 'crossed out' || kind === 'dots of a screen' ? [250, 250, 250] : [200, 60, 60],
+    );
   });
   const answer = { ok: true, cols: kinds.length, rows: 1, grid } as ReadChart;
   const loc = { originX: 0, originY: 0, pitchX: 1, pitchY: 1, cols: kinds.length, rows: 1 };
   const beyond = kinds.indexOf('beyond the photo');
-  const taken = beyond < 0 ? null : { w: beyond, h: 1, at: (x: number, y: number) => [x, y] };
+  const taken = isPhoto && {
+    w: beyond < 0 ? kinds.length : beyond,
+    h: 1,
+    at: (x: number, y: number) => [x, y],
+  };
   const grids = { cells, loc, logits: logitStore, isSizeDoubted };
-  const run = { grid: grids, picture: { taken } } as unknown as RecognitionRun;
+  const run = { grid: grids, picture: { taken: taken || null } } as unknown as RecognitionRun;
   return judge({ answer, run });
 }
 
@@ -88,5 +99,15 @@ test.each<[Partial<Record<Kind, number>>, object]>([
 });
 
 test('a well-read chart of a doubtful size comes with a warning', () => {
-  expect(verdict({ read: 50 }, true)).toMatchObject({ readFailed: false, lowConfidence: true });
+  expect(verdict({ read: 50 }, { isSizeDoubted: true })).toMatchObject({
+    readFailed: false,
+    lowConfidence: true,
+  });
+});
+
+test('what a photograph shows in all its empty cells is no unread print', () => {
+  const counts = { read: 60, 'crossed out': 20, 'dots of a screen': 20 };
+  expect(verdict(counts)).toMatchObject({ unreadN: 20 });
+  expect(verdict(counts, { isPhoto: true })).toMatchObject({ unreadN: 0, readFailed: false });
+  expect(verdict({ ...counts, missed: 5 }, { isPhoto: true })).toMatchObject({ unreadN: 5 });
 });

@@ -1,13 +1,14 @@
 import type { CellCodes } from '../../lane/cells/cell-codes.ts';
 import { isBlank } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
-import { cellMedian, middleColour } from '../../lane/cells/patch.ts';
+import { cellMedian, markIn, middleColour } from '../../lane/cells/patch.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
 import { colourDistance } from '../../lane/colour/lab.ts';
 import { MARD } from '../../lane/colour/mard.ts';
 import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
+import type { CellPatch } from '../../lane/image/types.ts';
 import { type Review, reviewOf } from './review.ts';
 
 /** What the recognition function adds to the engine's answer. */
@@ -86,13 +87,25 @@ function isCutOff({ grid: { loc }, picture: { taken } }: RecognitionRun, cell: n
 
 function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   const { cells, logits } = run.grid;
-  const empty = [...grid.keys()]
-    .filter((i) => !grid[i])
-    .map((i) => ({ i, colour: cellMedian(cells[i]), blank: logits?.B[i] ?? 0 }));
-  const ground = middleColour(empty.map(({ colour }) => colour));
-  const isSurelyEmpty = ({ colour, blank }: (typeof empty)[number]): boolean =>
-    blank >= SURELY_EMPTY && colourDistance(colour, ground) < OTHER_COLOUR;
-  return empty
-    .filter((cell) => isCutOff(run, cell.i) || (!isSurelyEmpty(cell) && !isBlank(cells[cell.i], cell.colour)))
-    .map(({ i }) => i);
+  const empty = [...grid.keys()].filter((i) => !grid[i]);
+  const colours = new Map(empty.map((i) => [i, cellMedian(cells[i])]));
+  const ground = middleColour([...colours.values()]);
+  const onGround = empty.filter((i) => colourDistance(colours.get(i) ?? ground, ground) < OTHER_COLOUR);
+  const bare = new Set(onGround.filter((i) => (logits?.B[i] ?? 0) >= SURELY_EMPTY));
+  if (run.picture.taken) {
+    const grain = strongestGrain([...bare].map((i) => cells[i]));
+    for (const i of onGround) if (markIn(cells[i]) <= grain) bare.add(i);
+  }
+  return empty.filter((i) => isCutOff(run, i) || !(bare.has(i) || isBlank(cells[i], colours.get(i))));
+}
+
+/** Fewer empty cells don't tell what all of them show. */
+const ENOUGH = 12;
+const NEARLY_ALL = 0.95;
+
+/** How much a photograph shows where nothing is printed: a screen's own dots, or a camera's noise. */
+function strongestGrain(bare: readonly CellPatch[]): number {
+  if (bare.length < ENOUGH) return 0;
+  const marks = bare.map(markIn).sort((one, other) => one - other);
+  return marks[Math.floor(NEARLY_ALL * marks.length)];
 }

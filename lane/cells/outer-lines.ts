@@ -5,7 +5,7 @@ import type { CellPatch } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
-import { CELL, cellMedian, middleColour } from './patch.ts';
+import { cellMedian, markIn, middleColour } from './patch.ts';
 
 /** So many lines of cells on each side of a grid. */
 export interface OuterLines {
@@ -39,8 +39,6 @@ const COLOURED = 40;
 const MAX_BARE = 0.05;
 /** Print differs from its ground by more, and by twice as much as what empty cells show, such as a checked ground. */
 const PRINT = 120;
-/** The pixels of a short stroke. */
-const STROKE = 8;
 export const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
@@ -233,15 +231,4 @@ function beadTest(cells: readonly CellPatch[], codes: CellCodes, others: readonl
     const isAlike = (other: number) => colourDistance(cellMedian(cells[other]), colour) < 40;
     return spread(cellsOf.get(codeKey(code)) ?? [], SAMPLE).filter(isAlike).length >= 3;
   };
-}
-
-/** How far the pixels that stand out most in a cell's middle differ from its colour. */
-function markIn(cell: CellPatch): number {
-  const [red, green, blue] = cellMedian(cell);
-  const apart: number[] = [];
-  for (let y = 6; y < CELL - 6; y++) {
-    for (let i = (y * CELL + 6) * 3; i < (y * CELL + CELL - 6) * 3; i += 3)
-      apart.push(Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue));
-  }
-  return apart.sort((one, other) => other - one)[STROKE - 1];
 }

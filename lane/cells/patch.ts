@@ -38,6 +38,20 @@ export function inkShare(cell: CellPatch, median: Rgb): number {
   return strays / (CELL * 3);
 }
 
+/** The pixels of a short stroke. */
+const STROKE = 8;
+
+/** How far the pixels that stand out most in a cell's middle differ from its colour. */
+export function markIn(cell: CellPatch): number {
+  const [red, green, blue] = cellMedian(cell);
+  const apart: number[] = [];
+  for (let y = 6; y < CELL - 6; y++) {
+    for (let i = (y * CELL + 6) * 3; i < (y * CELL + CELL - 6) * 3; i += 3)
+      apart.push(Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue));
+  }
+  return apart.sort((one, other) => other - one)[STROKE - 1];
+}
+
 /** The colour in the middle of many, channel by channel: a few odd ones don't move it. */
 export const middleColour = (colours: readonly Rgb[]): Rgb => [
   median(colours.map((colour) => colour[0])),
