@@ -36,6 +36,23 @@ export function readQuantity(
   return quantity === counts.get(code) || quantitySure >= SURE ? quantity : null;
 }
 
+/** A key shows quantities for all its colours or for none: up to so many of them were read off something else. */
+const MOST_STRAYS = 0.1;
+const FEWEST_COLOURS = 5;
+
+/** Drops the few quantities of a key that seems to have none, unless the grid bears them out: a page's number, say. */
+export function withoutStrays<Entry extends LegendEntry>(
+  key: readonly Entry[],
+  counts: ReadonlyMap<string, number>,
+): Entry[] {
+  const counted = key.filter(({ quantity }) => quantity !== null);
+  const isStray = ({ code, quantity }: Entry) => quantity !== null && quantity !== counts.get(code);
+  if (key.length < FEWEST_COLOURS || counted.length > Math.max(1, MOST_STRAYS * key.length)) return [...key];
+  return key.map((entry) =>
+    isStray(entry) ? { ...entry, quantity: null, quantitySure: 0, quantityLine: null } : entry,
+  );
+}
+
 export const middle = (from: number, to: number) => (from + to) / 2;
 export const height = ({ y0, y1 }: PixelBox) => y1 - y0 + 1;
 

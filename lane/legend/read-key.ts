@@ -6,7 +6,7 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
 import { codeOfColour, hasColourOf } from './code-by-colour.ts';
 import { composeEntries } from './entries.ts';
-import type { LegendEntry } from './entry.ts';
+import { type LegendEntry, withoutStrays } from './entry.ts';
 import { readAsCount, readAsExpected } from './expected-print.ts';
 import { isDarkPage, swapLightness, withLightnessSwapped } from './light-page.ts';
 import { readLines, withMargin } from './line-model.ts';
@@ -61,7 +61,7 @@ export async function readKey(
   const more = codes.length ? composeEntries(wordings, blocks, counts) : entries;
   const quantities = await readQuantities(model, page, more, counts);
   const read = quantities.length ? composeEntries([...wordings, ...quantities], blocks, counts) : more;
-  const key = [...read, ...nameUnreadBlocks(read, blocks, wordings, counts)];
+  const key = withoutStrays([...read, ...nameUnreadBlocks(read, blocks, wordings, counts)], counts);
   // Beads as white as the paper show no blocks; any other page may name a bead, but hardly with its count.
   const isCounted = ({ code, quantity }: LegendEntry) => quantity === counts.get(code);
   return blocks.length || key.every(isCounted) ? key : [];
