@@ -3,7 +3,7 @@ import type { EngineContext } from '../core/context.ts';
 import type { CellCodes } from './cell-codes.ts';
 
 /** A legend has at most this many rows. */
-export const MAX_LEGEND_ROWS = 24;
+const MAX_LEGEND_ROWS = 24;
 
 /** A legend's block may reach over two cells. */
 const MAX_REPEATS = 2;
@@ -43,7 +43,7 @@ export function trimLegend(
  * a single empty row in the lower half counts, and only when what would go with it is small and, like a legend, hardly
  * names a code twice, yet many of the pattern's.
  */
-export function legendGap(codes: CellCodes, cols: number, rows: number): number | null {
+function legendGap(codes: CellCodes, cols: number, rows: number): number | null {
   const filled = Array.from(
     { length: rows },
     (_, row) => codes.slice(row * cols, (row + 1) * cols).filter(Boolean).length,

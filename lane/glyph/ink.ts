@@ -15,6 +15,11 @@ export interface InkMask {
 
 export const boxSize = ({ x0, x1, y0, y1 }: PixelBox) => ({ w: x1 - x0 + 1, h: y1 - y0 + 1 });
 
+export const sharesColumn = (a: PixelBox, b: PixelBox): boolean => a.x0 <= b.x1 && b.x0 <= a.x1;
+
+export const overlaps = (a: PixelBox, b: PixelBox): boolean =>
+  sharesColumn(a, b) && a.y0 <= b.y1 && b.y0 <= a.y1;
+
 export const countInk = (ink: Uint8Array): number => ink.reduce((sum, value) => sum + value, 0);
 
 /** The smallest box around the ink in columns `from` to `to`, or null where there is none. */

@@ -1,3 +1,4 @@
+import { sharesColumn } from '../glyph/ink.ts';
 import { codeOfColour } from './code-by-colour.ts';
 import { type Draft, letterHeight, sharesRow } from './entry.ts';
 
@@ -15,9 +16,7 @@ export function settleCodes(drafts: readonly Draft[], counts: ReadonlyMap<string
   for (const draft of drafts) {
     if (taken.get(draft.code) === draft) continue;
     // Large and small pictures of a page may both have shown the line.
-    const same = settled.find(
-      ({ line }) => line.x0 <= draft.line.x1 && draft.line.x0 <= line.x1 && sharesRow(line, draft.line),
-    );
+    const same = settled.find(({ line }) => sharesColumn(line, draft.line) && sharesRow(line, draft.line));
     if (same) {
       draft.code = same.code;
       continue;

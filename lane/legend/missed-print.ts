@@ -1,5 +1,5 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { boxSize, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, overlaps, type PixelBox } from '../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
@@ -68,9 +68,6 @@ function continued(places: readonly number[], length: number): number[] {
   for (let place = last + step; place < length; place += step) all.push(place);
   return all;
 }
-
-const overlaps = (a: PixelBox, b: PixelBox): boolean =>
-  a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 
 /** Whether the middle of a place lies on a block. */
 const covers = (block: PixelBox, place: PixelBox): boolean => {

@@ -1,5 +1,6 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD, nearestTwo } from '../colour/mard.ts';
+import { sharesColumn } from '../glyph/ink.ts';
 import type { Block } from './blocks.ts';
 import { height, type LegendEntry, sharesRow } from './entry.ts';
 import { readAsCount } from './expected-print.ts';
@@ -60,6 +61,3 @@ export function nameUnreadBlocks(
     ];
   });
 }
-
-const sharesColumn = (a: { x0: number; x1: number }, b: { x0: number; x1: number }): boolean =>
-  a.x0 <= b.x1 && b.x0 <= a.x1;

@@ -49,7 +49,7 @@ export function ppPairTokens(tokens: readonly Token[], options: PairingOptions =
 }
 
 /** Pairs by layout alone. Separators of thousands vanish from the tokens' texts, which callers go on to use. */
-export function ppPairTokensLegacy(tokens: readonly Token[]): Pairs {
+function ppPairTokensLegacy(tokens: readonly Token[]): Pairs {
   const pairs: Pairs = {};
   const apart: Token[] = [];
   for (const token of tokens) {
@@ -101,7 +101,7 @@ interface State {
 }
 
 /** Pairs by layout, and parts glued tokens only in the one way that fits the declared numbers of beads and colours. */
-export function ppPairTokensPrepare(tokens: readonly Token[], options: PairingOptions): Pairs | null {
+function ppPairTokensPrepare(tokens: readonly Token[], options: PairingOptions): Pairs | null {
   const pairs = ppPairTokensLegacy(tokens);
   const glued = tokens.filter(({ text }) => GLUED.test(text));
   if (options.allowPartial) {

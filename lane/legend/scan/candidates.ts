@@ -1,5 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, erode, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, erode, inkComponents, overlaps, type PixelBox } from '../../glyph/ink.ts';
 import { meanColour } from './block-colour.ts';
 import { fillFromOtherRows } from './cross-slots.ts';
 import { fillSlots } from './slots.ts';
@@ -66,9 +66,6 @@ const contains = (outer: PixelBox, inner: PixelBox, margin: number): boolean =>
   inner.x1 <= outer.x1 + margin &&
   inner.y0 >= outer.y0 - margin &&
   inner.y1 <= outer.y1 + margin;
-
-const overlaps = (a: PixelBox, b: PixelBox): boolean =>
-  a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 
 /** Below the grid, and in rows that were given, blocks may be smaller, wider and flatter than elsewhere. */
 function shapeGate(ctx: EngineContext, { image, loc, gridBottom, framed }: ScanView) {
