@@ -128,19 +128,21 @@ function expose(
   const spread = random.between(0.4, 0.75);
   const sensor = new Float32Array(w * h);
   for (let v = 0; v < h; v++) {
+    const rays = raysAround(screenPoint, w / 2, v + 0.5, spread);
     for (let u = 0; u < w; u++) {
       const channel = channelAt(u, v);
+      const [middleX, middleY] = screenPoint(u + 0.5, v + 0.5);
       let sum = 0;
-      for (let ray = 0; ray < 16; ray++) {
-        const [x, y] = screenPoint(
-          u + 0.5 + ((ray & 3) - 1.5) * spread,
-          v + 0.5 + ((ray >> 2) - 1.5) * spread,
-        );
-        if (x < 0 || y < 0 || x >= screen.w || y >= screen.h) sum += 12;
-        else if (y % 1 < gap) sum += 10;
+      for (let ray = 0; ray < rays.length; ray += 2) {
+        const x = middleX + rays[ray];
+        const y = middleY + rays[ray + 1];
+        const column = Math.floor(x);
+        const row = Math.floor(y);
+        if (column < 0 || row < 0 || column >= screen.w || row >= screen.h) sum += 12;
+        else if (y - row < gap) sum += 10;
         else {
-          const value = screen.rgb[(Math.floor(y) * screen.w + Math.floor(x)) * 3 + channel];
-          const inStripe = (x % 1) * 3 - channel;
+          const value = screen.rgb[(row * screen.w + column) * 3 + channel];
+          const inStripe = (x - column) * 3 - channel;
           sum += inStripe >= 0 && inStripe < 0.9 ? 2.6 * value : 0.22 * value + 4;
         }
       }
@@ -148,6 +150,22 @@ function expose(
     }
   }
   return sensor;
+}
+
+/** Where sixteen rays of one pixel meet the screen, from its middle one on: x, y, x, y. They hardly change along a row. */
+function raysAround(
+  screenPoint: (u: number, v: number) => Point,
+  u: number,
+  v: number,
+  spread: number,
+): Float64Array {
+  const [x, y] = screenPoint(u, v);
+  const rays = new Float64Array(32);
+  for (let ray = 0; ray < 16; ray++) {
+    const [rayX, rayY] = screenPoint(u + ((ray & 3) - 1.5) * spread, v + ((ray >> 2) - 1.5) * spread);
+    rays.set([rayX - x, rayY - y], 2 * ray);
+  }
+  return rays;
 }
 
 /** Gives each pixel the two colours that it didn't see from its neighbours. */

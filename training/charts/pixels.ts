@@ -46,35 +46,40 @@ export function resize(picture: PixelImage, w: number, h: number, smoothing: Smo
 
 /** Gaussian blur; `spread` in pixels, small ones included. */
 export function blur(picture: PixelImage, spread: number): PixelImage {
+  const { w, h } = picture;
   const reach = Math.max(1, Math.ceil(spread * 2.5));
-  const weights = Float32Array.from({ length: 2 * reach + 1 }, (_, i) =>
-    Math.exp(-0.5 * ((i - reach) / spread) ** 2),
-  );
-  const sum = weights.reduce((a, b) => a + b);
-  const pass = (source: Uint8Array, length: number, stride: number, lanes: number, laneStride: number) => {
+  const bell = Array.from({ length: 2 * reach + 1 }, (_, i) => Math.exp(-0.5 * ((i - reach) / spread) ** 2));
+  const sum = bell.reduce((a, b) => a + b);
+  const weights = Float64Array.from(bell, (weight) => weight / sum);
+  /** Where each pixel's neighbours along a side begin; those beyond its ends are its outermost ones. */
+  const placesAlong = (length: number, step: number) =>
+    Int32Array.from(
+      { length: length + 2 * reach },
+      (_, i) => Math.max(0, Math.min(length - 1, i - reach)) * step,
+    );
+  const [columns, rows] = [placesAlong(w, 3), placesAlong(h, 3 * w)];
+  const mixed = (source: Uint8Array, isAcross: boolean): Uint8Array => {
+    const places = isAcross ? columns : rows;
     const target = new Uint8Array(source.length);
-    for (let lane = 0; lane < lanes; lane++) {
-      const start = lane * laneStride;
-      for (let i = 0; i < length; i++) {
-        let r = 0;
-        let g = 0;
-        let b = 0;
-        for (let k = -reach; k <= reach; k++) {
-          const at = start + Math.max(0, Math.min(length - 1, i + k)) * stride;
-          const weight = weights[k + reach];
-          r += source[at] * weight;
-          g += source[at + 1] * weight;
-          b += source[at + 2] * weight;
+    for (let y = 0, to = 0; y < h; y++) {
+      for (let x = 0; x < w; x++, to += 3) {
+        const first = isAcross ? x : y;
+        const line = isAcross ? 3 * w * y : 3 * x;
+        let r = 0.5;
+        let g = 0.5;
+        let b = 0.5;
+        for (let k = 0; k < weights.length; k++) {
+          const at = line + places[first + k];
+          r += source[at] * weights[k];
+          g += source[at + 1] * weights[k];
+          b += source[at + 2] * weights[k];
         }
-        const to = start + i * stride;
-        target[to] = r / sum + 0.5;
-        target[to + 1] = g / sum + 0.5;
-        target[to + 2] = b / sum + 0.5;
+        target[to] = r;
+        target[to + 1] = g;
+        target[to + 2] = b;
       }
     }
     return target;
   };
-  const { rgb, w, h } = picture;
-  const across = pass(rgb, w, 3, h, 3 * w);
-  return { rgb: pass(across, h, 3 * w, w, 3), w, h };
+  return { rgb: mixed(mixed(picture.rgb, true), false), w, h };
 }

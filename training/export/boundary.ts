@@ -7,6 +7,7 @@ import { gridnetAxis } from '../../lane/lattice/gridnet.ts';
 import { scanAxis } from '../../lane/lattice/scan.ts';
 import { nodeHost } from '../../lane/node/host.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';
+import { searchedPicture } from '../charts/searched-picture.ts';
 import type { Chart } from '../charts/truth.ts';
 import { stream } from './stream.ts';
 
@@ -40,7 +41,9 @@ function cellsBetween({ pitch, origin }: Lattice['X'], start: number, cells: num
   return drift(start + cells * size, last + 1) > DRIFT_MAX ? null : [first, last];
 }
 
-async function record({ picture, truth }: Chart): Promise<Uint8Array | null> {
+async function record(chart: Chart): Promise<Uint8Array | null> {
+  const { truth } = chart;
+  const picture = searchedPicture(chart);
   const lattice = await findLattice(picture);
   if (!lattice) return null;
   const { X, Y } = lattice;

@@ -4,6 +4,7 @@ import { projection, resampleZ, SAMPLES } from '../../lane/lattice/profiles.ts';
 import { scanAxis } from '../../lane/lattice/scan.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';
 import type { Random } from '../charts/random.ts';
+import { searchedPicture } from '../charts/searched-picture.ts';
 import type { Chart } from '../charts/truth.ts';
 import { stream } from './stream.ts';
 
@@ -52,7 +53,8 @@ function cropped(random: Random, { picture, truth }: Chart): Chart {
 await stream((random, faces) => {
   // Without printed lines only the beads' edges tell where a cell ends: rare, but hardest.
   const drawn = drawAnyChart(random, faces, random.chance(0.25) ? { lines: null, border: 0 } : {});
-  return Array.from({ length: 3 }, () => cropped(random, drawn)).flatMap(({ picture, truth }) => {
+  const searched = { ...drawn, picture: searchedPicture(drawn) };
+  return Array.from({ length: 3 }, () => cropped(random, searched)).flatMap(({ picture, truth }) => {
     const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
     return [
       record(picture, 'X', { start: originX, pitch: pitchX, cells: cols }),

@@ -3,6 +3,7 @@ import type { ModelSessions } from '../../lane/core/sessions.ts';
 import type { GridGeometry } from '../../lane/image/types.ts';
 import { isLattice } from '../../lane/lattice/geometry.ts';
 import { locate } from '../../lane/lattice/locate.ts';
+import { searchedPicture } from '../charts/searched-picture.ts';
 import type { Chart } from '../charts/truth.ts';
 
 /** A lattice further off than this, in cells, cuts codes. */
@@ -31,13 +32,13 @@ const slips = (found: GridGeometry, truth: GridGeometry): number[] => [
 export async function measureLattice(
   ctx: EngineContext,
   models: ModelSessions,
-  { picture, truth }: Chart,
+  chart: Chart,
 ): Promise<LatticeFigures | null> {
-  const { rgb, w, h } = picture;
-  const { lattice } = truth;
+  const { rgb, w, h } = chart.picture;
+  const { lattice } = chart.truth;
   const across = Math.max(w / lattice.pitchX, h / lattice.pitchY);
   if (Math.min(lattice.cols, lattice.rows) < SMALLEST || across > LARGEST) return null;
-  const found = await locate(ctx, models, rgb, w, h);
+  const found = await locate(ctx, models, rgb, w, h, { soft: searchedPicture(chart) });
   if (!isLattice(found)) return { charts: 1, exact: 0, near: 0 };
   const slip = Math.max(...slips(found, lattice).map(Math.abs));
   const counted = found.cols === lattice.cols && found.rows === lattice.rows;
