@@ -173,19 +173,23 @@ function drawLines(
   const { cols, rows, pitch } = look;
   const width = edge(x0, cols, pitch) - x0;
   const height = edge(y0, rows, pitch) - y0;
-  const isBold = (index: number, last: number) =>
-    (lines.framed && (index === 0 || index === last)) ||
-    (lines.boldEvery > 0 && index % lines.boldEvery === 0);
+  const { boldEvery, halfwayColour } = lines;
+  const kindOf = (index: number, last: number) => {
+    if (lines.framed && (index === 0 || index === last)) return 'bold';
+    if (boldEvery > 0 && index % boldEvery === 0) return 'bold';
+    return halfwayColour && index % boldEvery === boldEvery / 2 ? 'halfway' : 'thin';
+  };
+  const colours = { thin: lines.colour, halfway: halfwayColour ?? lines.colour, bold: lines.boldColour };
   // Thin lines first, so that bold ones aren't cut.
-  for (const bold of [false, true]) {
-    const thick = bold ? lines.boldWidth : lines.width;
-    ctx.fillStyle = css(bold ? lines.boldColour : lines.colour);
+  for (const kind of ['thin', 'halfway', 'bold'] as const) {
+    const thick = kind === 'thin' ? lines.width : lines.boldWidth;
+    ctx.fillStyle = css(colours[kind]);
     for (let column = 0; column <= cols; column++) {
-      if (isBold(column, cols) !== bold) continue;
+      if (kindOf(column, cols) !== kind) continue;
       ctx.fillRect(edge(x0, column, pitch) - Math.floor(thick / 2), y0, thick, height + 1);
     }
     for (let row = 0; row <= rows; row++) {
-      if (isBold(row, rows) !== bold) continue;
+      if (kindOf(row, rows) !== kind) continue;
       ctx.fillRect(x0, edge(y0, row, pitch) - Math.floor(thick / 2), width + 1, thick);
     }
   }

@@ -71,6 +71,8 @@ export interface Look {
     boldEvery: number;
     boldWidth: number;
     boldColour: Rgb;
+    /** Lines halfway between bold ones, as wide as those. */
+    halfwayColour: Rgb | null;
     framed: boolean;
   };
   /** Empty cells around the pattern. */
@@ -83,6 +85,8 @@ export interface Look {
   /** Height of the legend's font in pixels. */
   legendText: number;
   title: boolean;
+  /** Little pictures and badges in the page's corners. */
+  ornaments: boolean;
   /** Bars and buttons of the phone around the chart. */
   screen: boolean;
   watermark: boolean;
@@ -103,14 +107,18 @@ function chooseBeads(random: Random): Bead[] {
   return [darkest, ...beads.filter((bead) => bead !== darkest)];
 }
 
-function chooseLines(random: Random, pitch: number): Look['lines'] {
+function chooseLines(random: Random, pitch: number, isDark: boolean): Look['lines'] {
   const width =
     pitch < 16 || random.chance(0.65) ? 1 : random.whole(1, Math.max(1, Math.round(pitch * 0.07)));
-  const colour = random.chance(0.75) ? grey(random.whole(0, 225)) : random.pick(BEADS).colour;
+  const kind = random.weighted({ grey: 70, coloured: 25, white: 5 });
+  const shade = isDark ? random.whole(85, 200) : random.whole(0, 225);
+  const colour = { grey: grey(shade), coloured: random.pick(BEADS).colour, white: WHITE }[kind];
+  const boldEvery = random.pick([0, 0, 5, 10, 10]);
   return {
     width,
     colour,
-    boldEvery: random.pick([0, 0, 5, 10, 10]),
+    boldEvery,
+    halfwayColour: boldEvery === 10 && random.chance(0.2) ? random.pick(BEADS).colour : null,
     boldWidth: width + random.whole(1, 2),
     boldColour: random.chance(0.5)
       ? colour
@@ -136,8 +144,9 @@ function chooseRulers(random: Random): Sides {
 }
 
 function choosePaper(random: Random): Rgb {
-  const kind = random.weighted({ white: 55, tinted: 35, grey: 10 });
+  const kind = random.weighted({ white: 53, tinted: 33, grey: 9, dark: 5 });
   if (kind === 'white') return WHITE;
+  if (kind === 'dark') return grey(random.whole(18, 60));
   if (kind === 'grey') return grey(random.whole(200, 245));
   return [random.whole(230, 255), random.whole(230, 255), random.whole(230, 255)];
 }
@@ -157,7 +166,9 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
   const widest = Math.min(64, 2600 / Math.max(cols, rows));
   const drawn = random.size(Math.min(14, widest), widest);
   const pitch = wish.pitch ?? (random.chance(0.85) ? Math.round(drawn) : drawn);
-  const lines = random.chance(0.87) ? chooseLines(random, pitch) : null;
+  const paper = wish.paper ?? choosePaper(random);
+  const isDark = lumaOf(paper) < 128;
+  const lines = random.chance(0.87) ? chooseLines(random, pitch, isDark) : null;
   const look: Look = {
     cols,
     rows,
@@ -174,9 +185,11 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     cell: pitch < 12 ? 'square' : random.weighted({ square: 82, gutter: 11, round: 7 }),
     middle: { radius: 0.37, white: 0.75 },
     gutter: 0.1,
-    empty: random.weighted({ paper: 50, white: 27, grey: 8, checkers: 8, cross: 4, dot: 3 }),
-    paper: choosePaper(random),
-    text: grey(random.whole(0, 90)),
+    empty: isDark
+      ? 'paper'
+      : random.weighted({ paper: 50, white: 27, grey: 8, checkers: 8, cross: 4, dot: 3 }),
+    paper,
+    text: grey(isDark ? random.whole(180, 255) : random.whole(0, 90)),
     lines,
     border: lines ? chooseBorder(random, Math.min(cols, rows)) : 0,
     rulers: chooseRulers(random),
@@ -195,6 +208,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     }),
     legendText: Math.round(random.size(11, Math.max(14, Math.min(44, pitch * Math.max(cols, rows) * 0.035)))),
     title: random.chance(0.7),
+    ornaments: random.chance(0.06),
     screen: random.chance(0.2),
     watermark: random.chance(0.1),
     legendPlace: random.weighted({ below: 84, above: 6, beside: 10 }),

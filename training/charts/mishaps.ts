@@ -1,6 +1,7 @@
 import type { PixelImage } from '../../lane/image/types.ts';
+import { css } from './colours.ts';
 import { relight } from './photo.ts';
-import { blur, recompress } from './pixels.ts';
+import { blur, canvasOf, pixelsOf, recompress } from './pixels.ts';
 import type { Random } from './random.ts';
 import type { Chart } from './truth.ts';
 import { rescaled } from './wear.ts';
@@ -8,6 +9,7 @@ import { rescaled } from './wear.ts';
 /** What happens to photographs taken in a hurry. */
 const MISHAPS = {
   'hand shadow': (random, chart) => lit(chart, handShadow(random, chart.picture)),
+  finger: (random, chart) => ({ ...chart, picture: withFinger(random, chart) }),
   glare: (random, chart) => lit(chart, glare(random, chart.picture)),
   lamplight: (random, { picture, truth }) => {
     const warmth = random.between(0.05, 0.2);
@@ -86,6 +88,37 @@ function handShadow(random: Random, { w, h }: PixelImage): LightAt {
     const inside = Math.max(0, Math.min(1, 0.5 + (width - distance) / soft));
     return [1 - depth * inside * inside * (3 - 2 * inside), 0];
   };
+}
+
+/** Holds the sheet down beside its grid. */
+function withFinger(random: Random, { picture, truth }: Chart): PixelImage {
+  const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
+  const canvas = canvasOf(picture);
+  const ctx = canvas.getContext('2d');
+  const [halfW, halfH] = [(cols * pitchX) / 2, (rows * pitchY) / 2];
+  const width = random.between(0.06, 0.12) * Math.max(picture.w, picture.h);
+  // Beyond the corners of a grid that leans a little, too.
+  const apart = 0.08 * (halfW + halfH) + width / 2;
+  const quarters = random.whole(0, 3);
+  const [far, aside] = quarters % 2 ? [halfH, halfW] : [halfW, halfH];
+  ctx.translate(originX + halfW, originY + halfH);
+  ctx.rotate((quarters * Math.PI) / 2);
+  ctx.translate(far + apart, random.between(-0.8, 0.8) * aside);
+  const skin = random.pick([
+    [232, 190, 165],
+    [205, 150, 120],
+    [120, 80, 60],
+  ] as const);
+  ctx.strokeStyle = css(skin);
+  ctx.lineCap = 'round';
+  ctx.lineWidth = width;
+  ctx.shadowColor = 'rgba(0, 0, 0, 0.5)';
+  ctx.shadowBlur = width / 3;
+  ctx.beginPath();
+  ctx.moveTo(0, 0);
+  ctx.lineTo(2 * Math.max(picture.w, picture.h), random.normal(0.3) * picture.w);
+  ctx.stroke();
+  return pixelsOf(ctx);
 }
 
 /** A lamp or a window mirrored in glossy paper or a screen. */

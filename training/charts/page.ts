@@ -10,7 +10,7 @@ import { drawPattern, type Pattern } from './pattern.ts';
 import { pixelsOf } from './pixels.ts';
 import type { Random } from './random.ts';
 import { chooseRulerStyle, drawRulers } from './rulers.ts';
-import { drawScreen, drawWatermark } from './surroundings.ts';
+import { drawOrnaments, drawScreen, drawWatermark } from './surroundings.ts';
 import type { Chart, ChartTruth } from './truth.ts';
 
 /** The pattern with its empty border; its beads touch all sides where only they show how far the grid reaches. */
@@ -68,7 +68,8 @@ function planPage(random: Random, look: Look, beads: readonly CountedBead[]) {
   const screenBar = look.screen ? Math.round(Math.max(40, gridW * random.between(0.05, 0.12))) : 0;
   const left = side() + deep(look.rulers.left);
   const width = left + gridW + side() + deep(look.rulers.right);
-  const titleTop = screenBar + side();
+  const ornaments = look.ornaments ? Math.round(gridW * random.between(0.08, 0.2)) : 0;
+  const titleTop = screenBar + ornaments + side();
   const top =
     titleTop + (title ? Math.round(titleSize * random.between(1.4, 2.4)) : 0) + deep(look.rulers.top);
   const under = top + gridH + deep(look.rulers.bottom);
@@ -80,17 +81,18 @@ function planPage(random: Random, look: Look, beads: readonly CountedBead[]) {
       : side() + look.pitch * random.between(0.5, 2),
   );
   const texts = { title, titleSize, titleTop, legend };
-  const page = { width, height: under + side() + screenBar, screenBar, left, top, ruler, ...texts };
+  const height = under + side() + screenBar;
+  const page = { width, height, screenBar, ornaments, left, top, ruler, ...texts };
   const legendLeft = Math.max(0, Math.min(left, Math.round((width - gridW) / 2), width - legend.width));
   if (!legend.height) return { ...page, legendLeft, legendTop: under };
   if (look.legendPlace === 'beside') {
     const height = Math.max(page.height, top + legend.height + side() + screenBar);
     return { ...page, width: width + gap + legend.width, height, legendLeft: width, legendTop: top };
   }
-  const height = page.height + gap + legend.height;
-  if (look.legendPlace === 'below') return { ...page, height, legendLeft, legendTop: under + gap };
+  const higher = page.height + gap + legend.height;
+  if (look.legendPlace === 'below') return { ...page, height: higher, legendLeft, legendTop: under + gap };
   const legendTop = top - deep(look.rulers.top);
-  return { ...page, height, top: top + legend.height + gap, legendLeft, legendTop };
+  return { ...page, height: higher, top: top + legend.height + gap, legendLeft, legendTop };
 }
 
 /** Draws one page as an app exports it. */
@@ -109,6 +111,7 @@ export function drawPage(random: Random, look: Look, pattern = placePattern(rand
     drawTitle(ctx, look, title.text, plan.titleSize, random.chance(0.5) ? left : width / 2, plan.titleTop);
   }
   const legend = plan.legend.draw(ctx, plan.legendLeft, plan.legendTop);
+  if (plan.ornaments) drawOrnaments(random, ctx, look, plan.ornaments, plan.screenBar);
   if (look.screen) drawScreen(random, ctx, look, plan.screenBar);
   if (look.watermark) drawWatermark(random, ctx, look);
   return {
@@ -119,7 +122,7 @@ export function drawPage(random: Random, look: Look, pattern = placePattern(rand
       padded: look.padded,
       print,
       legend,
-      rulers: { ...look.rulers, every: plan.ruler.every },
+      rulers: { ...look.rulers, every: plan.ruler.numbers === 'up' ? plan.ruler.every : 0 },
       title,
       tags: tagsOf(look),
     },

@@ -14,6 +14,9 @@ export interface RulerStyle {
   separators: Rgb | null;
   /** Every how many cells a number stands. */
   every: number;
+  numbers: 'up' | 'down' | 'last digits, tens outside';
+  /** Behind every second five cells. */
+  stripes: Rgb | null;
   fontSize: number;
 }
 
@@ -30,14 +33,27 @@ export function chooseRulerStyle(random: Random, look: Look): RulerStyle {
   const ink = lumaOf(fill) > 128 ? grey(random.whole(0, 120)) : grey(250);
   if (look.rulersInside) {
     const fontSize = look.pitch * random.between(0.36, 0.5);
-    return { depth: look.pitch, fill, ink, separators: null, every: 1, fontSize };
+    return {
+      depth: look.pitch,
+      fill,
+      ink,
+      separators: null,
+      every: 1,
+      numbers: 'up',
+      stripes: null,
+      fontSize,
+    };
   }
+  const numbers = random.weighted({ up: 90, down: 5, 'last digits, tens outside': 5 });
+  const shown = random.chance(0.65) ? look.pitch : look.pitch * random.between(0.7, 1.6);
   return {
-    depth: Math.round(random.chance(0.65) ? look.pitch : look.pitch * random.between(0.7, 1.6)),
+    depth: Math.round(numbers === 'last digits, tens outside' ? 2 * look.pitch : shown),
     fill,
     ink,
     separators: random.chance(0.5) ? mix(fill, [0, 0, 0], 0.3) : null,
-    every,
+    every: numbers === 'up' ? every : 1,
+    numbers,
+    stripes: random.chance(0.08) ? mix(fill, ink, 0.2) : null,
     fontSize: look.pitch * (every > 1 ? 0.6 : 0.48) * random.between(0.75, 1.05),
   };
 }
@@ -47,10 +63,12 @@ export function drawRulers(ctx: SKRSContext2D, look: Look, style: RulerStyle, x0
   const { cols, rows, pitch, rulers } = look;
   const right = edge(x0, cols, pitch) + 1;
   const bottom = edge(y0, rows, pitch) + 1;
-  if (rulers.left) drawRuler(ctx, look, style, x0 - style.depth, y0, rows, false);
-  if (rulers.right) drawRuler(ctx, look, style, right, y0, rows, false);
-  if (rulers.top) drawRuler(ctx, look, style, x0, y0 - style.depth, cols, true);
-  if (rulers.bottom) drawRuler(ctx, look, style, x0, bottom, cols, true);
+  const { depth } = style;
+  const draw = (ruler: Ruler) => drawRuler(ctx, look, style, ruler);
+  if (rulers.left) draw({ x: x0 - depth, y: y0, cells: rows, across: false, isBefore: true });
+  if (rulers.right) draw({ x: right, y: y0, cells: rows, across: false, isBefore: false });
+  if (rulers.top) draw({ x: x0, y: y0 - depth, cells: cols, across: true, isBefore: true });
+  if (rulers.bottom) draw({ x: x0, y: bottom, cells: cols, across: true, isBefore: false });
   if (look.rulersInside && look.lines) drawRulerLines(ctx, look, look.lines, x0, y0);
 }
 
@@ -82,14 +100,20 @@ function drawRulerLines(
   }
 }
 
+interface Ruler {
+  x: number;
+  y: number;
+  cells: number;
+  across: boolean;
+  /** It stands above the grid or at its left. */
+  isBefore: boolean;
+}
+
 function drawRuler(
   ctx: SKRSContext2D,
   { pitch, face, paper }: Look,
   style: RulerStyle,
-  x: number,
-  y: number,
-  cells: number,
-  across: boolean,
+  { x, y, cells, across, isBefore }: Ruler,
 ): void {
   const start = across ? x : y;
   const length = edge(start, cells, pitch) - start;
@@ -100,6 +124,10 @@ function drawRuler(
     else ctx.fillRect(x, from, style.depth, size);
   };
   if (style.fill !== paper) fill(start, length, style.fill);
+  for (let cell = 5; style.stripes && cell < cells; cell += 10) {
+    const from = edge(start, cell, pitch);
+    fill(from, edge(start, Math.min(cells, cell + 5), pitch) - from, style.stripes);
+  }
   ctx.font = cssFont(face, style.fontSize);
   ctx.textAlign = 'center';
   const middle = ctx.measureText('8').actualBoundingBoxAscent / 2;
@@ -109,8 +137,17 @@ function drawRuler(
     if (cell === cells || ((cell + 1) % style.every && cell > 0)) continue;
     ctx.fillStyle = css(style.ink);
     const centre = from + pitch / 2;
-    const number = String(cell + 1);
-    if (across) ctx.fillText(number, centre, y + style.depth / 2 + middle);
-    else ctx.fillText(number, x + style.depth / 2, centre + middle);
+    /** `depth` is a share of the ruler's. */
+    const write = (text: string, depth: number) => {
+      if (across) ctx.fillText(text, centre, y + style.depth * depth + middle);
+      else ctx.fillText(text, x + style.depth * depth, centre + middle);
+    };
+    const number = cell + 1;
+    if (style.numbers !== 'last digits, tens outside') {
+      write(String(style.numbers === 'up' ? number : cells - cell), 0.5);
+      continue;
+    }
+    write(String(number % 10), isBefore ? 0.75 : 0.25);
+    if (number % 10 === 0) write(String(number), isBefore ? 0.25 : 0.75);
   }
 }

@@ -3,6 +3,7 @@ import { BEADS, css, grey } from './colours.ts';
 import { cssFont, type Face } from './fonts.ts';
 import { canvasOf, pixelsOf } from './pixels.ts';
 import type { Random } from './random.ts';
+import { drawPixelPicture } from './surroundings.ts';
 import type { Box, Chart } from './truth.ts';
 import { moveTruth } from './wear.ts';
 
@@ -49,7 +50,7 @@ export function onScreen(random: Random, faces: readonly Face[], chart: Chart): 
   fill(around, { x: 0, y: 90, w, h: place.y - 100 });
   const second = Math.min(random.between(0.4, 1) * w, h - under - 60);
   if (random.chance(0.3) && second > 300) {
-    drawThumbnail(around, { x: place.x, y: under + 30, w: second, h: second });
+    drawPixelPicture(random, ctx, place.x, under + 30, second);
   } else fill(around, { x: 0, y: under + 10, w, h: h - under - 10 });
   const beside = place.x + place.w + 10;
   if (w - beside > 130) fill(around, { x: beside, y: place.y, w: w - beside, h: place.h });
@@ -119,7 +120,7 @@ const DRAW = {
     const count = around.random.whole(2, 6);
     const side = Math.min(w / count - 12, h);
     for (let i = 0; i < count; i++) {
-      drawThumbnail(around, { x: x + 6 + (i * w) / count, y, w: side, h: side });
+      drawPixelPicture(around.random, around.ctx, x + 6 + (i * w) / count, y, side);
     }
     return side + 20;
   },
@@ -143,21 +144,6 @@ const DRAW = {
     return 40;
   },
 };
-
-/** Another pixel picture, without codes or lines. */
-function drawThumbnail({ random, ctx }: Surroundings, { x, y, w }: Box): void {
-  const cells = random.whole(8, 30);
-  const side = w / cells;
-  const first = random.whole(0, BEADS.length - 12);
-  ctx.fillStyle = css(grey(255));
-  ctx.fillRect(x, y, w, w);
-  for (let i = 0; i < cells * cells; i++) {
-    const [column, row] = [i % cells, Math.floor(i / cells)];
-    if (Math.hypot(column - cells / 2, row - cells / 2) > cells * 0.45) continue;
-    ctx.fillStyle = css(BEADS[first + ((column * 3 + row * 5) % 11)].colour);
-    ctx.fillRect(x + column * side, y + row * side, side + 0.5, side + 0.5);
-  }
-}
 
 /** Lies over a corner of the picture. */
 function drawRoundButton({ random, ctx }: Surroundings, { x, y, w, h }: Box): void {

@@ -1,6 +1,6 @@
 import type { SKRSContext2D } from '@napi-rs/canvas';
 import type { Rgb } from '../../lane/colour/lab.ts';
-import { BEADS, css, grey } from './colours.ts';
+import { BEADS, css, grey, lumaOf } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import type { Look } from './look.ts';
 import type { Random } from './random.ts';
@@ -33,6 +33,51 @@ export function drawScreen(random: Random, ctx: SKRSContext2D, look: Look, bar: 
     ctx.fillStyle = css(look.text);
     ctx.fillText(label, x, top + bar * 0.5 + size * 0.4);
   });
+}
+
+/** A little pixel picture and a badge in the upper corners of a page, as `size` leaves room for. */
+export function drawOrnaments(
+  random: Random,
+  ctx: SKRSContext2D,
+  look: Look,
+  size: number,
+  top: number,
+): void {
+  const side = 0.8 * size;
+  const margin = size - side;
+  const right = ctx.canvas.width - side - margin;
+  const [picture, badge] = random.chance(0.5) ? [margin, right] : [right, margin];
+  drawPixelPicture(random, ctx, picture, top + margin, side);
+  const colour = random.pick(BEADS).colour;
+  ctx.fillStyle = css(colour);
+  ctx.beginPath();
+  ctx.roundRect(badge, top + margin, side, side, random.pick([0.15, 0.5]) * side);
+  ctx.fill();
+  ctx.fillStyle = lumaOf(colour) > 128 ? 'black' : 'white';
+  ctx.font = cssFont(look.face, 0.3 * side);
+  ctx.textAlign = 'center';
+  ctx.fillText(random.pick(['新手', 'NEW', '2.6mm', '原创']), badge + side / 2, top + margin + 0.6 * side);
+}
+
+/** A pixel picture without codes or lines. */
+export function drawPixelPicture(
+  random: Random,
+  ctx: SKRSContext2D,
+  x: number,
+  y: number,
+  size: number,
+): void {
+  const cells = random.whole(8, 30);
+  const side = size / cells;
+  const first = random.whole(0, BEADS.length - 12);
+  ctx.fillStyle = css(grey(255));
+  ctx.fillRect(x, y, size, size);
+  for (let i = 0; i < cells * cells; i++) {
+    const [column, row] = [i % cells, Math.floor(i / cells)];
+    if (Math.hypot(column - cells / 2, row - cells / 2) > cells * 0.45) continue;
+    ctx.fillStyle = css(BEADS[first + ((column * 3 + row * 5) % 11)].colour);
+    ctx.fillRect(x + column * side, y + row * side, side + 0.5, side + 0.5);
+  }
 }
 
 const WATERMARK_TINTS: Rgb[] = [grey(128), grey(128), [235, 120, 140], [200, 60, 60]];

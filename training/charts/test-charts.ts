@@ -1,4 +1,5 @@
 import { chooseBend, FLAT, type Pose } from './camera.ts';
+import { BEADS, WHITE } from './colours.ts';
 import { heldOutFaces } from './fonts.ts';
 import { chooseLook, chooseRareCells, type Look } from './look.ts';
 import { mishandled } from './mishaps.ts';
@@ -43,6 +44,7 @@ const LINES: Look['lines'] = {
   boldEvery: 10,
   boldWidth: 2,
   boldColour: [60, 60, 60],
+  halfwayColour: null,
   framed: true,
 };
 
@@ -228,6 +230,19 @@ const DRAW = {
     const [cols, rows] = [random.whole(20, 70), random.whole(20, 70)];
     const inkStrength = random.between(0.3, 0.6);
     const page = readablePage(random, { cols, rows, inkStrength, pitch: random.whole(20, 34) });
+    return passAround(random, page, random.between(0.8, 1.1));
+  },
+  'unusual pages': (random) => {
+    const [cols, rows] = [random.whole(18, 70), random.whole(18, 70)];
+    const shade = random.whole(18, 60);
+    const [dark, decorated, twoColoured, whiteLined] = [
+      { paper: [shade, shade, shade], empty: 'paper' },
+      { ornaments: true },
+      { lines: { ...LINES, halfwayColour: random.pick(BEADS).colour } },
+      { lines: { ...LINES, colour: WHITE, boldColour: WHITE } },
+    ] satisfies Partial<Look>[];
+    const wish = random.pick([dark, dark, decorated, twoColoured, whiteLined]);
+    const page = readablePage(random, { cols, rows, pitch: random.whole(22, 36), ...wish });
     return passAround(random, page, random.between(0.8, 1.1));
   },
   'photographed in a hurry': (random) => {

@@ -55,7 +55,7 @@ export interface ChartTruth {
   /** How the codes in the cells were printed and what became of them; null on charts without codes. */
   print: Print | null;
   legend: LegendEntry[];
-  /** Which sides carry cell numbers, and in every how many cells one stands. */
+  /** Which sides carry cell numbers, and in every how many cells one stands; 0 where they don't simply count up. */
   rulers: { left: boolean; right: boolean; top: boolean; bottom: boolean; every: number };
   /** The title's text and the bead total in it, if it names one. */
   title: { text: string; total: number | null } | null;

@@ -103,7 +103,7 @@ function* cutCells(random: Random, { picture, truth }: Chart): Generator<Uint8Ar
     const text = code ? code[0] + (padded ? number.padStart(2, '0') : number) : '';
     if (box) yield record(picture, box, text, UNPLACED, random.chance(0.15));
   }
-  if (rulers.every > 1) return;
+  if (rulers.every !== 1) return;
   const sides = [
     rulers.top && { count: cols, at: (i: number) => [i, -1] },
     rulers.bottom && { count: cols, at: (i: number) => [i, rows] },
