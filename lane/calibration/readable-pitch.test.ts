@@ -19,12 +19,14 @@ const locateAgain = async ({ forceGeom: [pitchX, pitchY, x, y] = [] }: LocateOpt
 });
 
 test.each([
-  ['halved', 11, 11],
-  ['halved across', 11, 22],
-  ['too long downwards', 22, 36],
-])('a pitch that is %s is corrected, since no code can be read', async (_, pitchX, pitchY) => {
+  ['with half the pitch', 11, 11, 0],
+  ['with half the pitch across', 11, 22, 0],
+  ['with too long a pitch downwards', 22, 36, 0],
+  ['half a cell off both ways', 22, 22, -11],
+])('a lattice %s is corrected, since no code can be read', async (_, pitchX, pitchY, off) => {
   const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
-  const wrong = await locateAgain({ forceGeom: [pitchX, pitchY, lattice.originX, lattice.originY] });
+  const { originX, originY } = lattice;
+  const wrong = await locateAgain({ forceGeom: [pitchX, pitchY, originX + off, originY + off] });
   const found = await findReadable(model, chart, wrong, locateAgain);
   expect(found).toMatchObject({ pitchX: 22, pitchY: 22, cols: 20, rows: 18 });
   expect(Math.abs((found?.originY ?? 0) - lattice.originY)).toBeLessThan(4);

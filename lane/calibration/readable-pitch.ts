@@ -25,8 +25,8 @@ export async function findReadable(
   if (now >= UNREADABLE) return null;
   let clearest = Math.max(READABLE, 2 * now);
   let best: GridGeometry | null = null;
-  const byPitch = likelyPitches(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
-  for (const opts of [...other, ...byPitch]) {
+  const likely = likelyLattices(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
+  for (const opts of [...other, ...likely]) {
     const found = await locateAgain(opts);
     if (!isLattice(found)) continue;
     const onCodes = await settleOrigin(model, image, found);
@@ -40,12 +40,17 @@ export async function findReadable(
 }
 
 /**
- * Cells are square: where they aren't, one axis is wrong. Else both may be halved, but never doubled: codes that stand in
- * the corners of their cells read well in cells half as large, too.
+ * Cells are square: where they aren't, one axis is wrong. Else both may lie half a cell off, or be halved, but never
+ * doubled: codes that stand in the corners of their cells read well in cells half as large, too.
  */
-function likelyPitches(loc: GridGeometry): [number, number][] {
-  const { pitchX, pitchY } = loc;
-  if (isSquare(loc)) return [[2 * pitchX, 2 * pitchY]];
+function likelyLattices(loc: GridGeometry): number[][] {
+  const { pitchX, pitchY, originX, originY } = loc;
+  if (isSquare(loc)) {
+    return [
+      [pitchX, pitchY, originX + pitchX / 2, originY + pitchY / 2],
+      [2 * pitchX, 2 * pitchY],
+    ];
+  }
   return [
     [pitchX, pitchX],
     [pitchY, pitchY],
