@@ -14,8 +14,10 @@ let chart: Chart;
 
 beforeAll(() => {
   const random = new Random(5);
-  const size = { cols: 80, rows: 90, pitch: 20, border: 0 };
-  const look = chooseLook(random, heldOutFaces(), { ...size, lines: null, printed: true, legend: 'none' });
+  const look = chooseLook(random, heldOutFaces(), {
+    ...{ cols: 80, rows: 90, pitch: 20, border: 0, lines: null, cell: 'square' },
+    ...{ printed: true, inkStrength: 1, legend: 'none', screen: false },
+  });
   const pattern = Int16Array.from({ length: 80 * 90 }, (_, i) => (i >> 3) % look.beads.length);
   chart = drawPage(random, look, pattern);
 });

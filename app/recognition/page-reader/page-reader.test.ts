@@ -10,7 +10,9 @@ test('a drawn chart is read with its white beads, and its key says how many ther
   const [chart] = testCharts(1, 'clean', 1);
   const { grid, declared } = readByHand(onPage(chart));
   expect(grid).toEqual(chart.truth.codes);
-  expect(declared.get('D10')).toBe(153);
+  expect(declared.size).toBeGreaterThan(5);
+  const counts = chart.truth.legend.map(({ code, count }) => [code, count]);
+  expect(Object.fromEntries(counts)).toMatchObject(Object.fromEntries(declared));
 });
 
 test.each([

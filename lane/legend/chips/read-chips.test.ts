@@ -16,7 +16,7 @@ const ctx = testContext();
 const digit = await nodeHost.openModel('lane/models/cellcnn_chipdigit_v4.onnx');
 
 function chartWith(kind: LegendKind) {
-  for (const { picture, truth } of legendCharts(kind, 'clean', 8, 33)) {
+  for (const { picture, truth } of legendCharts(kind, 'clean', 8, 36)) {
     const strip = chipStripFind(ctx, picture, truth.lattice);
     if (strip?.chipCount === truth.legend.length && strip.chipCount > 8) {
       return { picture, strip, counts: new Map(truth.legend.map(({ code, count }) => [code, count])) };
