@@ -14,7 +14,11 @@ export interface Words {
   quantity: number | null;
 }
 
-const ENTRY = new RegExp(`^([${LETTERS}]\\d{1,2})?(?:(^|[ ?]*[ ?(x]) *x? *\\(?(\\d{1,5})\\)?)?[ ?(]*$`);
+/** The line model knows capitals only: this is what it makes of "pcs". */
+const PIECES = ' ?PC[0-9C]*';
+const ENTRY = new RegExp(
+  `^([${LETTERS}]\\d{1,2})?(?:(^|[ ?]*[ ?(x]) *x? *\\(?(\\d{1,5})\\)?(?:${PIECES})?)?[ ?(]*$`,
+);
 
 /** "H07 (12)" is a code and a quantity, "x12" a quantity, "H07 (" a code whose line goes on; other print says neither. */
 export function wordsOf(text: string): Words {

@@ -42,7 +42,9 @@ interface EntryStyle {
   stepY: number;
   radius: number;
   outlined: boolean;
+  /** What stands before and behind a quantity. */
   prefix: string;
+  unit: string;
 }
 
 function chooseQuantity(random: Random, kind: FieldKind): Quantity {
@@ -82,9 +84,10 @@ function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look, kind: 
     table: h,
   }[kind];
   const gap = kind === 'bars' ? 0 : text * random.between(0.4, 1.4);
+  const unit = random.weighted({ '': 16, 颗: 2, ' 颗': 1, 粒: 1, ' pcs': 1 });
   const besides = {
-    beside: width(kind === 'list' ? 'M28 × 8888' : '× 8888') + text * 0.5,
-    far: width('M28 × 8888') + text * random.between(3, 9),
+    beside: width((kind === 'list' ? 'M28 × 8888' : '× 8888') + unit) + text * 0.5,
+    far: width(`M28 × 8888${unit}`) + text * random.between(3, 9),
   };
   const beside = quantity === 'beside' || quantity === 'far' ? besides[quantity] : 0;
   const below = quantity === 'below' ? text * random.between(1.2, 1.5) : 0;
@@ -98,6 +101,7 @@ function chooseEntryStyle(random: Random, ctx: SKRSContext2D, look: Look, kind: 
     radius: cornerRadius(random, kind, h),
     outlined: kind === 'badges' || random.chance(0.3),
     prefix: random.pick(['x', 'x', '×', '']),
+    unit,
   };
 }
 
@@ -123,10 +127,19 @@ export const planLegend: Layout = (random, ctx, look, beads, room): PlannedLegen
   const perRow = chooseColumns(look, style, beads.length, room);
   const rows = Math.ceil(beads.length / perRow);
   const hasNote = random.chance(0.25);
+  const heading = random.chance(0.2) ? random.pick(HEADINGS) : null;
+  const headed = heading ? 2 * style.text : 0;
   return {
     width: perRow * style.stepX + style.text,
-    height: rows * style.stepY + (hasNote ? 2 * style.text : 0),
-    draw: (target, x, y) => {
+    height: headed + rows * style.stepY + (hasNote ? 2 * style.text : 0),
+    draw: (target, x, top) => {
+      const y = top + headed;
+      if (heading) {
+        target.font = cssFont(look.face, style.text * 1.1);
+        target.fillStyle = css(look.text);
+        target.textAlign = 'left';
+        target.fillText(heading, x, top + style.text);
+      }
       if (hasNote) drawNote(random, target, look, x, y + rows * style.stepY + style.text);
       return beads.map((bead, i) => {
         const box: Box = {
@@ -148,6 +161,8 @@ export const planLegend: Layout = (random, ctx, look, beads, room): PlannedLegen
   };
 };
 
+const HEADINGS = ['颜色清单', '用量统计', '色号 数量', '图例', 'Colors', 'Color list'];
+
 /** What pages say under their legends; none of it is a colour. */
 function drawNote(random: Random, ctx: SKRSContext2D, look: Look, x: number, y: number): void {
   ctx.font = cssFont(look.face, look.legendText * random.between(0.6, 1));
@@ -167,7 +182,7 @@ function drawNote(random: Random, ctx: SKRSContext2D, look: Look, x: number, y: 
 /** Answers where the code's characters stand, as `LegendEntry` has it. */
 function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: CountedBead, box: Box): number[] {
   const { x, y, w, h } = box;
-  const { text, prefix } = style;
+  const { text } = style;
   drawField(ctx, style, bead, box);
   ctx.font = cssFont(look.face, text);
   ctx.textAlign = 'left';
@@ -175,6 +190,7 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
   const baseline = y + (style.quantity === 'band' ? h - 1.15 * text : h) / 2 + ascent / 2;
   const code = printedAs(bead.code, look.padded);
   const quantity = String(bead.count);
+  const counted = style.prefix + quantity + style.unit;
   const ink = css(inkOn(bead.colour, { ...look, inkStrength: 1 }));
   const write = (words: string, left: number, colour = ink, line = baseline) => {
     ctx.fillStyle = colour;
@@ -189,11 +205,10 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
     const words = `${code}${look.legend === 'chips' ? '' : ' '}(${quantity})`;
     start = write(words, around(x + w / 2, words));
   } else if (look.legend === 'list') {
-    start = write(`${code} ${prefix}${quantity}`, x + w + text * 0.5, paperInk);
+    start = write(`${code} ${counted}`, x + w + text * 0.5, paperInk);
   } else if (look.legend === 'table') {
     start = write(code, x + w + text * 0.5, paperInk);
-    const words = prefix + quantity;
-    write(words, x + style.stepX - text - ctx.measureText(words).width, paperInk);
+    write(counted, x + style.stepX - text - ctx.measureText(counted).width, paperInk);
   } else if (style.quantity === 'right') {
     start = write(code, x + h * 0.2);
     write(quantity, around(x + (w + 1.5 * h) / 2, quantity));
@@ -206,7 +221,7 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
   const glyphs = glyphPlaces(ctx, code, start);
 
   if (style.quantity === 'beside' && look.legend === 'spots') {
-    write(prefix + quantity, x + w + text * 0.4, paperInk);
+    write(counted, x + w + text * 0.4, paperInk);
   } else if (style.quantity === 'band') {
     ctx.fillStyle = css(WHITE);
     ctx.fillRect(x + 1, y + h - 1.15 * text, w - 2, 1.15 * text - 1);
@@ -214,7 +229,7 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
     write(quantity, around(x + w / 2, quantity), paperInk, y + h - 0.25 * text);
   } else if (style.quantity === 'below') {
     ctx.font = cssFont(look.face, text * 0.85);
-    write(prefix + quantity, around(x + w / 2, prefix + quantity), paperInk, y + h + text);
+    write(counted, around(x + w / 2, counted), paperInk, y + h + text);
   }
   return glyphs;
 }
