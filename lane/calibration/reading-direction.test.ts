@@ -12,7 +12,7 @@ import { quartersToUpright } from './reading-direction.ts';
 
 test('a chart held upside down is turned, though C18 reads as a code then, too', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const random = new Random(1);
+  const random = new Random(3);
   const wish = {
     cols: 16,
     rows: 16,
@@ -20,7 +20,14 @@ test('a chart held upside down is turned, though C18 reads as a code then, too',
     border: 0,
     beads: BEADS.filter(({ code }) => code === 'C18'),
   };
-  const plain = { printed: true, inkStrength: 1, screen: false, watermark: false, codeSize: 0.45 };
+  const plain = {
+    printed: true,
+    inkStrength: 1,
+    screen: false,
+    watermark: false,
+    codeSize: 0.45,
+    cell: 'square',
+  } as const;
   const { picture, truth } = drawPage(random, chooseLook(random, heldOutFaces(), { ...wish, ...plain }));
   const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
   const turned = quarterTurned(picture, 2);
