@@ -29,15 +29,29 @@ function chart(isTitled: boolean) {
   }
 }
 
-test('a title settles a size, laid where the boundary model saw it; without print nothing does', async () => {
-  const ctx = createContext({ ...nodeHost, env: {} });
-  const sessions = await getSessions(ctx);
-  const titled = chart(true);
-  const { lattice } = titled.truth;
-  const cut = { ...lattice, cols: 25, originX: lattice.originX + 5 * lattice.pitchX };
-  const found = { ...cut, modelled: lattice };
-  const size = { cols: 30, rows: 24, originX: lattice.originX, originY: lattice.originY };
-  expect(await settleSize(ctx, sessions, titled.picture, found, false)).toMatchObject(size);
-  const silent = chart(false);
-  expect(await settleSize(ctx, sessions, silent.picture, silent.truth.lattice, false)).toBeNull();
+const ctx = createContext({ ...nodeHost, env: {} });
+const sessions = await getSessions(ctx);
+const titled = chart(true);
+const { lattice } = titled.truth;
+const { cols, rows, pitchX, pitchY, originX } = lattice;
+
+test.each([
+  [
+    'that lacks columns which the boundary model saw',
+    { cols: 25, originX: originX + 5 * pitchX, modelled: lattice },
+  ],
+  ['with too many rows in the same place', { rows: 28, pitchY: (pitchY * rows) / 28 }],
+  ['that took four cells for one', { cols: 15, rows: 12, pitchX: 2 * pitchX, pitchY: 2 * pitchY }],
+])('a title corrects a lattice %s', async (_, wrong) => {
+  const settled = await settleSize(ctx, sessions, titled.picture, { ...lattice, ...wrong }, true);
+  expect(settled).toMatchObject({ loc: { cols, rows }, isSizeDoubted: false });
+  for (const key of ['originX', 'originY', 'pitchX', 'pitchY'] as const)
+    expect(settled.loc[key]).toBeCloseTo(lattice[key], 0);
+});
+
+test('without print a size is doubted on photographs only', async () => {
+  const { picture, truth } = chart(false);
+  const settle = (isPhoto: boolean) => settleSize(ctx, sessions, picture, truth.lattice, isPhoto);
+  expect(await settle(true)).toEqual({ loc: truth.lattice, isSizeDoubted: true });
+  expect(await settle(false)).toEqual({ loc: truth.lattice, isSizeDoubted: false });
 });

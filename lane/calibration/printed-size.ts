@@ -1,18 +1,31 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { DeclaredSize } from '../core/run-state.ts';
-import type { ModelSessions } from '../core/sessions.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { losesCodes } from '../lattice/printed-codes.ts';
-import { sizeByRulers } from '../rulers/size.ts';
+import { fitsCodes, hasCodesBeside } from '../lattice/printed-codes.ts';
+import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
-import { sizedAs } from '../text/title-size.ts';
+import { dividedAs, sizedAs, withSingleCells } from '../text/title-size.ts';
 
 /** A title and rulers that differ by more don't speak of the same grid. */
 const NEAR = 2;
 
+export interface SettledSize {
+  loc: GridGeometry;
+  /** The chart's print contradicts the size, or nothing on a photograph bears it out. */
+  isSizeDoubted: boolean;
+}
+
+/** What a chart's print may mean. */
+interface Claim {
+  loc: GridGeometry;
+  /** It tells where the grid begins and ends on all sides. */
+  isWhole: boolean;
+}
+
 /**
- * Corrects a grid's size by what the chart itself says of it: the numbers on its rulers and the size in its title. Null
- * when they say nothing, or what would cut off beads.
+ * Corrects a grid's size by what the chart itself says of it: the numbers on its rulers and the size in its title. What
+ * would cut off beads is not believed.
  */
 export async function settleSize(
   ctx: EngineContext,
@@ -20,37 +33,54 @@ export async function settleSize(
   image: PixelImage,
   loc: GridGeometry,
   isPhoto: boolean,
-): Promise<GridGeometry | null> {
+): Promise<SettledSize> {
   const countByRulers = async () => (chipDigitText ? sizeByRulers(chipDigitText, image, loc, isPhoto) : null);
   try {
-    for (const printed of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
-      if (printed === loc || !(await losesCodes(cell, image, loc, printed, 1)))
-        return { ...printed, rocrFixed: true };
+    for (const claim of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
+      if (claim.loc === loc || (await keepsCodes(cell, image, loc, claim.loc)))
+        return { loc: { ...claim.loc, rocrFixed: true }, isSizeDoubted: isPhoto && !claim.isWhole };
     }
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
   }
-  return null;
+  // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
+  return { loc, isSizeDoubted: isPhoto || ctx.run.title !== null };
 }
 
-/** The lattices that the chart's print may mean, the likeliest first. */
+/** Whether a lattice holds all of the chart's codes, as far as cells beside it tell, and fits them if its pitch is new. */
+const keepsCodes = async (
+  model: ModelSession,
+  image: PixelImage,
+  found: GridGeometry,
+  printed: GridGeometry,
+): Promise<boolean> => {
+  const isAsWide = printed.pitchX === found.pitchX && printed.pitchY === found.pitchY;
+  return (
+    (isAsWide || (await fitsCodes(model, image, printed))) && !(await hasCodesBeside(model, image, printed))
+  );
+};
+
+/** What the chart's print says of its lattice, the likeliest first. */
 async function printedSizes(
   ctx: EngineContext,
   image: PixelImage,
   loc: GridGeometry,
   isPhoto: boolean,
-  countByRulers: () => Promise<GridGeometry | null>,
-): Promise<GridGeometry[]> {
+  countByRulers: () => Promise<RulerSize | null>,
+): Promise<Claim[]> {
   // Where a sheet is bent its rulers may miscount, so there its title is asked first.
   const sure = isPhoto ? null : await countByRulers();
-  if (sure) return [sure];
+  if (sure) return [asTold(sure)];
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
-  if (title?.cols === loc.cols && title.rows === loc.rows) return [loc];
+  if (title?.cols === loc.cols && title.rows === loc.rows) return [{ loc, isWhole: true }];
   const counted = isPhoto ? await countByRulers() : null;
+  trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) return resized(image, loc, counted, title);
-  return counted ? [counted] : [];
+  return counted ? [asTold(counted)] : [];
 }
+
+const asTold = ({ loc, tells }: RulerSize): Claim => ({ loc, isWhole: tells.X && tells.Y });
 
 /**
  * The lattices that a title may mean. It is seldom misread by a few cells, yet only rulers tell where the first cell is;
@@ -59,17 +89,22 @@ async function printedSizes(
 function resized(
   image: PixelImage,
   found: GridGeometry,
-  counted: GridGeometry | null,
+  counted: RulerSize | null,
   { cols, rows }: DeclaredSize,
-): GridGeometry[] {
-  if (counted) {
-    const apart = Math.max(Math.abs(cols - counted.cols), Math.abs(rows - counted.rows));
-    return [apart <= NEAR ? { ...counted, cols, rows } : counted];
-  }
-  const start = nearest(found, { cols, rows });
-  if (start.cols === cols && start.rows === rows) return [start];
-  const clearest = sizedAs(image, start, { cols, rows });
-  return clearest ? [clearest, { ...start, cols, rows }] : [];
+): Claim[] {
+  const told = counted && {
+    cols: counted.tells.X ? counted.loc.cols : cols,
+    rows: counted.tells.Y ? counted.loc.rows : rows,
+  };
+  if (told && Math.max(Math.abs(cols - told.cols), Math.abs(rows - told.rows)) > NEAR)
+    return [{ loc: counted.loc, isWhole: false }];
+  const start = counted
+    ? { ...counted.loc, ...(counted.tells.X && { cols }), ...(counted.tells.Y && { rows }) }
+    : (withSingleCells(found, { cols, rows }) ?? nearest(found, { cols, rows }));
+  if (start.cols === cols && start.rows === rows) return [{ loc: start, isWhole: true }];
+  const size = { cols, rows };
+  const likely = [dividedAs(image, start, size), sizedAs(image, start, size), { ...start, ...size }];
+  return likely.flatMap((loc) => (loc ? [{ loc, isWhole: true }] : []));
 }
 
 /** A title doesn't tell where its grid begins: per axis, the lattice as found or as first modelled is nearer to that. */

@@ -8,7 +8,7 @@ import { MARD } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
 import { type AxisCells, type Box, copyBox, type Lattice, other, SIDES, type Span } from './axis.ts';
-import { geometryOf } from './geometry.ts';
+import { geometryOf, gridOf } from './geometry.ts';
 
 /** Gives back what a smaller box cut off on each side where beads' codes can be read. */
 export async function keepCodes(
@@ -37,58 +37,64 @@ export async function keepCodes(
   return kept;
 }
 
-/**
- * Whether another size for a lattice would leave out lines where beads' codes can be read. With `reach`, only so many
- * lines beyond it are looked at: codes further on may be those of a key.
- */
+/** Whether another size for a lattice would leave out lines where beads' codes can be read. */
 export async function losesCodes(
   model: ModelSession,
   image: PixelImage,
   now: GridGeometry,
   next: GridGeometry,
-  reach = Number.POSITIVE_INFINITY,
 ): Promise<boolean> {
-  const axis = (pitch: number, origin: number, count: number): AxisCells => ({ pitch, origin, count });
-  const lattice: Lattice = {
-    X: axis(now.pitchX, now.originX, now.cols),
-    Y: axis(now.pitchY, now.originY, now.rows),
-  };
-  const kept = (from: AxisCells, origin: number, count: number): Span => {
+  const kept = (from: AxisCells, { origin, count }: AxisCells): Span => {
     const first = Math.round((origin - from.origin) / from.pitch);
     return [Math.max(0, first), Math.min(from.count, first + count) - 1];
   };
-  const smaller: Box = {
-    X: kept(lattice.X, next.originX, next.cols),
-    Y: kept(lattice.Y, next.originY, next.rows),
-  };
-  const around = ([first, last]: Span, count: number): Span => [
-    Math.max(0, first - reach),
-    Math.min(count - 1, last + reach),
-  ];
-  const whole: Box = { X: around(smaller.X, now.cols), Y: around(smaller.Y, now.rows) };
-  const box = await keepCodes(model, image, lattice, whole, smaller);
-  return SIDES.some(({ axis, end }) => box[axis][end] !== smaller[axis][end]);
+  const [lattice, smaller] = [gridOf(now), gridOf(next)];
+  const whole: Box = { X: [0, now.cols - 1], Y: [0, now.rows - 1] };
+  const rest: Box = { X: kept(lattice.X, smaller.X), Y: kept(lattice.Y, smaller.Y) };
+  const box = await keepCodes(model, image, lattice, whole, rest);
+  return SIDES.some(({ axis, end }) => box[axis][end] !== rest[axis][end]);
 }
+
+/** Whether beads' codes can be read right beside a lattice: then it lacks a part of the grid. */
+export const hasCodesBeside = (
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<boolean> => {
+  const { originX, originY, pitchX, pitchY, cols, rows } = loc;
+  const wider = { originX: originX - pitchX, originY: originY - pitchY, cols: cols + 2, rows: rows + 2 };
+  return losesCodes(model, image, { ...loc, ...wider }, loc);
+};
 
 /** How much smaller the share of codes read may be by chance. */
 const NOISE = 0.1;
 
 /** Whether another lattice cuts through codes that can be read on the present one. */
-export async function cutsCodes(
+export const cutsCodes = async (
   model: ModelSession,
   image: PixelImage,
   now: GridGeometry,
   next: GridGeometry,
-): Promise<boolean> {
-  const shareOn = async (loc: GridGeometry): Promise<number> => {
-    const printed = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
-    return printed.length ? codeShare(model, printed) : 0;
-  };
-  return (await shareOn(next)) < (await shareOn(now)) - NOISE;
+): Promise<boolean> =>
+  (await codeShareOn(model, image, next)) < (await codeShareOn(model, image, now)) - NOISE;
+
+/** Whether the codes of beads can be read in a lattice's cells. */
+export const fitsCodes = async (
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<boolean> => (await codeShareOn(model, image, loc)) >= MOST;
+
+async function codeShareOn(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
+  const printed = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
+  return printed.length ? codeShare(model, printed) : 0;
 }
 
+/** The share of printed cells that are read where they hold codes: blurred ones aren't. */
+const MOST = 0.4;
+
 const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Promise<boolean> =>
-  (await codeShare(model, cells)) >= 0.4;
+  (await codeShare(model, cells)) >= MOST;
 
 /** The share of cells whose code is surely read, and one that beads have. */
 export async function codeShare(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {

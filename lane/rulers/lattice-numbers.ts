@@ -37,6 +37,8 @@ const PRINTED_MIN = 5;
 /** Right beside the grid fewer do: small charts have short rulers. */
 const PRINTED_BESIDE = 3;
 const EVEN = 12;
+/** Some rulers are tinted by turns, five cells long each. */
+const GROUNDS = 2;
 /** Cells without print that a ruler may have, and cells read beyond its ends. */
 const GAP = 12;
 const MORE = 3;
@@ -76,14 +78,15 @@ export async function findNumberedLines(
   const [first, last] = cellsWithin(along, length);
   const field = { image, axis, along, across, first, last };
   const [top, bottom] = cellsWithin(across, depth, CUT_OFF);
+  const isAtSide = (line: number) => Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < 1;
   const promising: Stretch[] = [];
   for (let line = top; line <= bottom; line++) {
-    const isBeside = Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < 1;
+    const isBeside = isAtSide(line);
     if (!everywhere && !isBeside) continue;
     const stretch = evenlyPrinted(field, line);
     if (stretch && stretch.printed >= (isBeside ? PRINTED_BESIDE : PRINTED_MIN)) promising.push(stretch);
   }
-  promising.sort((a, b) => b.printed - a.printed);
+  promising.sort((a, b) => Number(isAtSide(b.line)) - Number(isAtSide(a.line)) || b.printed - a.printed);
   const cuts = promising.slice(0, LINES_READ).map((stretch) => cutStretch(field, stretch));
   // The first number is in the picture, or it can't tell where the grid begins.
   const zeros = await findFirsts(
@@ -121,15 +124,15 @@ interface Stretch {
 }
 
 /**
- * Where a line's cells hold a little print on one ground. Beads differ from cell to cell, and paper holds no print. Every
- * other cell is looked at.
+ * Where a line's cells hold a little print on one ground or two. Beads differ from cell to cell, and paper holds no
+ * print. Every other cell is looked at.
  */
 function evenlyPrinted(field: Field, line: number): Stretch | null {
   const { image, axis, along, first, last } = field;
   const top = sideOf(field, line);
   let longest: Stretch | null = null;
   let stretch: Stretch | null = null;
-  let before = -1;
+  let grounds: readonly number[] = [];
   for (let k = first; k <= last; k += 2) {
     const left = along.origin + k * along.pitch;
     const ground =
@@ -137,12 +140,14 @@ function evenlyPrinted(field: Field, line: number): Stretch | null {
         ? groundOfPrint(image, left, top, along.pitch)
         : groundOfPrint(image, top, left, along.pitch);
     if (ground < 0) continue;
-    if (!stretch || Math.abs(ground - before) > EVEN || k - stretch.last > GAP) {
+    const others = grounds.filter((other) => Math.abs(other - ground) > EVEN);
+    if (stretch && others.length < GROUNDS && k - stretch.last <= GAP) grounds = [ground, ...others];
+    else {
       stretch = { line, first: k, last: k, printed: 0 };
+      grounds = [ground];
     }
     stretch.last = k;
     stretch.printed++;
-    before = ground;
     if (!longest || stretch.printed > longest.printed) longest = stretch;
   }
   return (
@@ -270,21 +275,23 @@ async function readWhole(
   if (votes < VOTES_MIN) return null;
   // Where each number is read, a key below that looks a little like later ones isn't counted.
   if (votes >= LEGIBLE * read[votes - 1])
-    count = read.findLast((number, i) => number === read[i - 1] + 1) ?? count;
+    count = read.findLast((number, i) => number <= read[i - 2] + 3) ?? count;
   const typical = upperMedian(read.map(inkAt));
   // Digits that are small can't all be read, yet they have about as much ink as the numbers before.
   const mayBe = (number: number) =>
     (fits.get(number) ?? UNLIKELY) > UNLIKELY &&
     inkAt(number) > 0.5 * typical &&
     inkAt(number) < 2.2 * typical;
+  const isEmpty = (number: number) => inkAt(number) < 0.25 * typical;
   if (votes < LEGIBLE * count) while (mayBe(count + 1)) count++;
+  else if (mayBe(count + 1) && isEmpty(count + 2)) count++;
   if (first + zero + 1 + count >= last && last < field.last) {
     const longer = { ...stretch, last: Math.min(field.last, last + count) };
     return readWhole(model, field, cutStretch(field, longer), zero);
   }
-  const ends = inkAt(count + 1) < 0.25 * typical;
+  const ends = isEmpty(count + 1);
   let printed = 0;
-  for (let number = 1; number <= count; number++) if (inkAt(number) > 0.25 * typical) printed++;
+  for (let number = 1; number <= count; number++) if (!isEmpty(number)) printed++;
   const undisputed = most >= UNDISPUTED * count && printed >= PRINTED * count;
   return { line, first: first + zero + 1, count, votes, undisputed, ends };
 }

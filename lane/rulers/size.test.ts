@@ -42,15 +42,14 @@ test.each([
     originY: originY + top * pitchY,
   };
   const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
-  expect(await sizeByRulers(model, picture, wrong, true)).toMatchObject(size);
-  expect(await sizeByRulers(model, picture, truth.lattice, true)).toBe(truth.lattice);
+  expect(await sizeByRulers(model, picture, wrong, true)).toMatchObject({ loc: size });
+  expect((await sizeByRulers(model, picture, truth.lattice, true))?.loc).toBe(truth.lattice);
 });
 
 test('numbers four pixels high are told by how they count', async () => {
   const { picture, truth } = chart(true, 15);
   expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 29 }, false)).toMatchObject({
-    cols: 30,
-    rows: 24,
+    loc: { cols: 30, rows: 24 },
   });
 });
 

@@ -12,6 +12,12 @@ const AGREEING = 0.4;
 const ENOUGH = 10;
 const SMALLEST = 6;
 
+/** A lattice as the rulers around it have it, and along which axes they tell where it begins and ends. */
+export interface RulerSize {
+  loc: GridGeometry;
+  tells: PerAxis<boolean>;
+}
+
 /**
  * Corrects which cells belong to the grid by the rulers around it: they say how many columns and rows there are, and
  * where the first one is. `loc` itself when they agree with it, null when they say too little or contradict each other. In photographs,
@@ -22,22 +28,19 @@ export async function sizeByRulers(
   image: PixelImage,
   loc: GridGeometry,
   everywhere: boolean,
-): Promise<GridGeometry | null> {
+): Promise<RulerSize | null> {
   const lattice = gridOf(loc);
   const lines: PerAxis<NumberedLine[]> = {
     X: await findNumberedLines(model, image, lattice, 'X', everywhere),
     Y: await findNumberedLines(model, image, lattice, 'Y', everywhere),
   };
-  const trusted = {
-    X: lines.X.filter((line) => isTrusted(line, lattice.X)),
-    Y: lines.Y.filter((line) => isTrusted(line, lattice.Y)),
-  };
-  const counted = { X: believed(lines.X, trusted.X), Y: believed(lines.Y, trusted.Y) };
+  const X = believed(lines.X, lattice.X);
+  const Y = believed(lines.Y, lattice.Y);
   const spans = {
-    X: counted.X ?? besideRulers(lattice.X, trusted.Y),
-    Y: counted.Y ?? besideRulers(lattice.Y, trusted.X),
+    X: X.cells ?? besideRulers(lattice.X, Y.rulers),
+    Y: Y.cells ?? besideRulers(lattice.Y, X.rulers),
   };
-  if (!frames(spans.X, trusted.Y) || !frames(spans.Y, trusted.X)) return null;
+  if (!frames(spans.X, Y.rulers) || !frames(spans.Y, X.rulers)) return null;
   const cut = (axis: Axis): AxisCells => {
     const { origin, pitch } = lattice[axis];
     const { first, count } = spans[axis];
@@ -45,8 +48,11 @@ export async function sizeByRulers(
   };
   if (Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
   const isNew = (axis: Axis) => spans[axis].first !== 0 || spans[axis].count !== lattice[axis].count;
-  if (isNew('X') || isNew('Y')) return { ...geometryOf({ X: cut('X'), Y: cut('Y') }), rocrFixed: true };
-  return counted.X && counted.Y && loc;
+  if (isNew('X') || isNew('Y')) {
+    const tells = { X: X.cells !== null || isBetween(Y.rulers), Y: Y.cells !== null || isBetween(X.rulers) };
+    return { loc: { ...geometryOf({ X: cut('X'), Y: cut('Y') }), rocrFixed: true }, tells };
+  }
+  return X.cells && Y.cells && { loc, tells: { X: true, Y: true } };
 }
 
 type Cells = Pick<NumberedLine, 'first' | 'count'>;
@@ -58,14 +64,18 @@ export const isTrusted = (line: NumberedLine, found: AxisCells) =>
 const isRead = ({ votes, count, undisputed }: NumberedLine, share: number): boolean =>
   votes >= share * count || (undisputed && votes >= ENOUGH);
 
-/** The cells that a ruler counts: two of them agree, or the only one is read well. */
-function believed(lines: readonly NumberedLine[], trusted: readonly NumberedLine[]): Cells | null {
+/** The cells that rulers count, where two of them agree or the only one is read well, and all rulers that are believed. */
+function believed(
+  lines: readonly NumberedLine[],
+  found: AxisCells,
+): { cells: Cells | null; rulers: readonly NumberedLine[] } {
+  const trusted = lines.filter((line) => isTrusted(line, found));
   const read = lines.filter((line) => line.ends && isRead(line, AGREEING));
-  const twice = read.find((line) =>
-    read.some((other) => other !== line && other.first === line.first && other.count === line.count),
-  );
-  if (twice) return twice;
-  return trusted.length === 1 ? trusted[0] : null;
+  const agreesWith = (line: NumberedLine) => (other: NumberedLine) =>
+    other.first === line.first && other.count === line.count;
+  const twice = read.find((line) => read.filter(agreesWith(line)).length > 1);
+  if (twice) return { cells: twice, rulers: [...new Set([...trusted, ...read.filter(agreesWith(twice))])] };
+  return { cells: trusted.length === 1 ? trusted[0] : null, rulers: trusted };
 }
 
 /** An axis without rulers of its own still ends at those of the other one. */
@@ -77,6 +87,9 @@ function besideRulers({ count }: AxisCells, rulers: readonly NumberedLine[]): Ce
   const end = after.length ? Math.min(...after) : count;
   return { first, count: end - first };
 }
+
+/** Whether rulers stand on both sides of the grid, since no two stand on the same one. */
+const isBetween = (rulers: readonly NumberedLine[]): boolean => rulers.length > 1;
 
 /** Whether every well-read ruler stands right beside the grid: others belong to another chart on the page. */
 const frames = ({ first, count }: Cells, rulers: readonly NumberedLine[]): boolean =>

@@ -76,7 +76,8 @@ function sizesIn(text: string): PossibleSize[] {
     /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s]) ?(\d{1,3})(?!\d)/.exec(text);
   if (match) {
     const [, cols, sign, digits, isGlued] = match;
-    const isClear = /[xX×*]/.test(sign);
+    // A blurred "×" may look like any other sign, yet only titles count colours and beads.
+    const isClear = /[xX×*]/.test(sign) || /\d ?[色颗]/.test(text);
     if (!isGlued) return [{ cols: Number(cols), rows: Number(digits), isClear }];
     return splits(digits)
       .flatMap(([rows, colors]) => [colors, withoutSlash(colors)].map((few) => ({ rows, colors: few })))
@@ -84,7 +85,7 @@ function sizesIn(text: string): PossibleSize[] {
       .map(({ rows, colors }) => ({ cols: Number(cols), rows, colors, isClear }));
   }
   // Rulers and codes run together, too, but a ruler's first number stands alone, and codes have letters.
-  const glued = /^[^\dA-Z]*(\d{2,6})(?![\d颗色年.-]| 颗)[^A-Z]*$/.exec(text);
+  const glued = /^[^\dA-Z]*(\d{3,6})(?![\d颗色年.-]| 颗)[^A-Z]*$/.exec(text);
   return glued ? splits(glued[1]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
 }
 

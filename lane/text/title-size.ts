@@ -3,22 +3,50 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Axis, type AxisCells, other, type Span } from '../lattice/axis.ts';
 import { measureBorders } from '../lattice/borders.ts';
 import { geometryOf, gridOf } from '../lattice/geometry.ts';
+import { brightnessOf, settleLattice } from '../lattice/settle.ts';
 
-/** A grid further off than this isn't the one that the title means, or its cells were cut in two. */
+type Size = Pick<DeclaredSize, 'cols' | 'rows'>;
+
+/** How many times as many columns and rows one size has as another. */
+const growth = (from: Size, { cols, rows }: Size) => [cols / from.cols, rows / from.rows] as const;
+
+/** A grid so many times as large or small in both directions isn't the one that a title means. */
 const FURTHEST = 1.7;
 
 /** The lattice with as many columns and rows as a title says, where they are printed; null when it has them. */
-export function sizedAs(
-  image: PixelImage,
-  loc: GridGeometry,
-  { cols, rows }: Pick<DeclaredSize, 'cols' | 'rows'>,
-): GridGeometry | null {
+export function sizedAs(image: PixelImage, loc: GridGeometry, size: Size): GridGeometry | null {
+  const { cols, rows } = size;
   if (cols === loc.cols && rows === loc.rows) return null;
-  const isFar = (a: number, b: number) => Math.max(a, b) > FURTHEST * Math.min(a, b);
-  if (isFar(cols, loc.cols) || isFar(rows, loc.rows)) return null;
+  if (growth(loc, size).every((times) => Math.max(times, 1 / times) > FURTHEST)) return null;
   const X = clearestSpan(image, loc, 'X', cols);
   const Y = clearestSpan(image, loc, 'Y', rows);
   return X && Y && geometryOf({ X, Y });
+}
+
+/** How far a grid's two directions may differ in how many cells were taken for one. */
+const ALIKE = 0.15;
+
+/** A lattice that took two by two cells for one, cut into those; null when the size in a title doesn't say so. */
+export function withSingleCells(loc: GridGeometry, size: Size): GridGeometry | null {
+  if (growth(loc, size).some((times) => Math.abs(times / 2 - 1) > ALIKE)) return null;
+  const { cols, rows, pitchX, pitchY } = loc;
+  return { ...loc, cols: 2 * cols, rows: 2 * rows, pitchX: pitchX / 2, pitchY: pitchY / 2 };
+}
+
+/** Cells that become squarer by less, as a share of their length, had no wrong pitch. */
+const SQUARER = 0.05;
+
+/**
+ * The same part of a picture cut into as many cells as a title says, laid on what is printed there; null where that makes
+ * them no squarer: then the lattice has the right pitch.
+ */
+export function dividedAs(image: PixelImage, loc: GridGeometry, { cols, rows }: Size): GridGeometry | null {
+  const pitchX = (loc.pitchX * loc.cols) / cols;
+  const pitchY = (loc.pitchY * loc.rows) / rows;
+  const lengthened = (lattice: Pick<GridGeometry, 'pitchX' | 'pitchY'>) =>
+    Math.max(lattice.pitchX, lattice.pitchY) / Math.min(lattice.pitchX, lattice.pitchY);
+  if (lengthened({ pitchX, pitchY }) > lengthened(loc) - SQUARER) return null;
+  return settleLattice(brightnessOf(image), { ...loc, cols, rows, pitchX, pitchY });
 }
 
 /** So many cells in a row whose borders are printed most clearly, inside the lattice or around it. */

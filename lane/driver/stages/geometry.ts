@@ -44,9 +44,12 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
-    loc = await sizeAsPrinted(ctx, run, loc);
+    const { picture } = run;
+    const sized = loc.isSure
+      ? { loc, isSizeDoubted: false }
+      : await settleSize(ctx, sessions, picture, loc, picture.taken !== null);
     const keepsOrigin = marks.keepsOrigin ?? false;
-    Object.assign(run.grid, await calibrate(ctx, sessions, run.picture, loc, keepsOrigin));
+    Object.assign(run.grid, sized, await calibrate(ctx, sessions, picture, sized.loc, keepsOrigin));
   }
   if (ctx.setting('SWALLOW_STRIP') && ctx.setting('CHIP_ROUTE') !== 'off') {
     Object.assign(run.grid, await endAboveChips(ctx, sessions.cell, run.picture, run.grid.loc));
@@ -57,20 +60,6 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
-}
-
-/** The lattice with as many columns and rows as the chart's print tells, unless there is no doubt about them. */
-async function sizeAsPrinted(
-  ctx: EngineContext,
-  { sessions, picture, grid }: RecognitionRun,
-  loc: GridGeometry,
-): Promise<GridGeometry> {
-  if (loc.isSure) return loc;
-  const isPhoto = picture.taken !== null;
-  const printed = await settleSize(ctx, sessions, picture, loc, isPhoto);
-  // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
-  grid.isSizeDoubted = !printed && (isPhoto || ctx.run.title !== null);
-  return printed ?? loc;
 }
 
 /** Codes that are so much clearer where a person laid the lattice tell that it was moved onto something else than lines. */

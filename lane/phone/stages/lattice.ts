@@ -79,7 +79,7 @@ async function countByRulers(
 ): Promise<GridGeometry | null> {
   const { chipDigitText, cell } = sessions;
   const counted = chipDigitText && (await sizeByRulers(chipDigitText, picture, loc, false).catch(() => null));
-  return counted && !(cell && (await losesCodes(cell, picture, loc, counted))) ? counted : null;
+  return counted && !(cell && (await losesCodes(cell, picture, loc, counted.loc))) ? counted.loc : null;
 }
 
 const confirmedSides = ({ checks }: PhoneRun): number => checks.filter(Boolean).length;
