@@ -35,6 +35,16 @@ export function storeScores(
   if (blank !== null) logits.B[to] = blank;
 }
 
+/** As far as a letter and a number lead that are printed large and clear. */
+const SURE = 12;
+
+/** Stores what is known of a cell without the model. */
+export function storeKnown({ L, N, B }: CellLogits, cell: number, letter: number, number: number): void {
+  L.fill(0, cell * LETTER_CLASSES, (cell + 1) * LETTER_CLASSES)[cell * LETTER_CLASSES + letter] = SURE;
+  N.fill(0, cell * NUMBER_CLASSES, (cell + 1) * NUMBER_CLASSES)[cell * NUMBER_CLASSES + number] = SURE;
+  B[cell] = 0;
+}
+
 /** How far the best class leads, for the letter or the number, whichever is less sure. */
 export function readMargin(letters: Float32Array, numbers: Float32Array, cell: number): number {
   return Math.min(

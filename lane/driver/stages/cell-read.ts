@@ -1,3 +1,4 @@
+import { nameBlackBeads } from '../../cells/black-beads.ts';
 import { cropCell, cropCells, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
@@ -36,6 +37,9 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     isWatermarked: grid.wm !== null,
     cropLarge: (index) => cropCell(picture, loc, index, { size: 64 }),
   });
+  // On a photograph black cells may be what lies around the chart.
+  if (paper && !picture.taken)
+    nameBlackBeads({ ...read, cells: grid.cells, logits: read.logitStore }, paper.base);
   Object.assign(grid, {
     colours: read.colours,
     asRead: read.codes,

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import type { Rgb } from '../colour/lab.ts';
+import { nameBlackBeads } from './black-beads.ts';
+import { createLogits, readMargin } from './logits.ts';
+import { cellMedian } from './patch.ts';
+import { emptyCell, inkedCell } from './testing.ts';
+
+const BLACK: Rgb = [0, 0, 0];
+const WHITE: Rgb = [255, 255, 255];
+
+/** A black bead with print that can be seen. */
+const printedBlack = () => {
+  const cell = emptyCell(BLACK);
+  for (let y = 10; y < 20; y++) cell.fill(255, (y * 32 + 12) * 3, (y * 32 + 18) * 3);
+  return cell;
+};
+
+test.each([
+  ['black beads without visible print get their code', WHITE, emptyCell(BLACK), 'H7'],
+  ['where others show white print, black cells are no beads', WHITE, printedBlack(), null],
+  ['on black paper they are empty', BLACK, emptyCell(BLACK), null],
+])('%s', (_, paper, other, code) => {
+  const cells = [emptyCell(BLACK), other, emptyCell(WHITE), inkedCell(1)];
+  const codes = [null, null, null, 'F5'];
+  const logits = createLogits(cells.length);
+  nameBlackBeads({ cells, colours: cells.map(cellMedian), codes, logits }, paper);
+  expect(codes).toEqual([code, code, null, 'F5']);
+  expect(readMargin(logits.L, logits.N, 0) > 8).toBe(code !== null);
+});

@@ -1,0 +1,36 @@
+import { LETTERS, printedCode } from '../colour/codes.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { luma601 } from '../image/luma.ts';
+import type { CellPatch } from '../image/types.ts';
+import type { CellCodes } from './cell-codes.ts';
+import { isPlain } from './crop.ts';
+import { type CellLogits, storeKnown } from './logits.ts';
+
+/** No other bead is as dark … */
+const BLACK_BELOW = 14;
+/** … and no paper that charts are printed on in black. */
+const PAPER_ABOVE = 128;
+/** Print in white would show on nearly all of them. */
+const NEARLY_ALL = 0.9;
+
+/** The code of the black bead. */
+const [letter, number] = [LETTERS.indexOf('H'), 7];
+
+interface BlackBeads {
+  cells: readonly CellPatch[];
+  colours: readonly Rgb[];
+  codes: CellCodes;
+  logits: CellLogits | null;
+}
+
+/** Charts printed in black on every colour have black beads without any print that could be seen: gives these their code. */
+export function nameBlackBeads({ cells, colours, codes, logits }: BlackBeads, paper: Rgb): void {
+  if (luma601(...paper) < PAPER_ABOVE) return;
+  const black = [...codes.keys()].filter((i) => luma601(...colours[i]) < BLACK_BELOW);
+  const plain = black.filter((i) => isPlain(cells[i], colours[i]));
+  if (plain.length < NEARLY_ALL * black.length) return;
+  for (const i of plain) {
+    codes[i] = printedCode(letter, number, false);
+    if (logits) storeKnown(logits, i, letter, number);
+  }
+}
