@@ -1,6 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
 
@@ -18,10 +19,13 @@ export async function calibrate(
   found: GridGeometry,
   keepsOrigin: boolean,
 ): Promise<Calibrated> {
-  let loc = found;
+  let loc = await focusOnCodes(cell, image, found);
   if (!found.rulerFixed && !setting('ROWCALIB_OFF')) loc = await followPrint(cell, image, loc, 'Y');
-  if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF'))
-    loc = await settleOrigin(cell, image, loc);
+  if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF')) {
+    const moved = await settleOrigin(cell, image, loc);
+    // Small codes in a corner are in the middle of their cells only now.
+    if (moved !== loc) loc = await focusOnCodes(cell, image, moved);
+  }
   const settled = setting('COLCALIB') ? await followPrint(cell, image, loc, 'X') : loc;
   return { loc: settled, followsPrint: settled !== loc };
 }

@@ -1,4 +1,4 @@
-import { cropCell } from '../cells/crop.ts';
+import { cropCode } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
@@ -64,7 +64,7 @@ export async function clarity(model: ModelSession, image: PixelImage, loc: GridG
   const sample = Array.from({ length: count }, (_, i) => Math.floor(((i + 0.5) * cells) / count));
   const scores = await scoreCells(
     model,
-    sample.map((i) => cropCell(image, loc, i)),
+    sample.map((i) => cropCode(image, loc, i)),
     CELL,
   );
   const margins = sample.flatMap((_, i) =>

@@ -2,6 +2,7 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
+import { focusOnCodes } from './code-size.ts';
 import { settleOrigin } from './origin.ts';
 import { readingClearness } from './reading-direction.ts';
 
@@ -23,6 +24,8 @@ export async function findReadable(
 ): Promise<GridGeometry | null> {
   const now = await readingClearness(model, image, loc);
   if (now >= UNREADABLE) return null;
+  const closer = await focusOnCodes(model, image, loc);
+  if (closer !== loc && (await readingClearness(model, image, closer)) >= UNREADABLE) return null;
   let clearest = Math.max(READABLE, 2 * now);
   let best: GridGeometry | null = null;
   const likely = likelyLattices(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));

@@ -1,4 +1,4 @@
-import { cropCell } from '../cells/crop.ts';
+import { cropCell, cropCode } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
@@ -40,7 +40,7 @@ export async function readingClearness(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number> {
-  const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
+  const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCode(image, loc, i));
   if (!cells.length) return 0;
   const leads = await readingLeads(model, cells);
   return leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;

@@ -22,6 +22,12 @@ export const cropCells = (image: PixelImage, loc: GridGeometry, cut?: Cut): Cell
 export const cropCell = (image: PixelImage, loc: GridGeometry, index: number, cut?: Cut): CellPatch =>
   cropPlace(image, loc, index % loc.cols, Math.floor(index / loc.cols), cut);
 
+/** The part of a cell that its code is read from. */
+export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cut?: Cut): CellPatch {
+  const margin = Math.round((loc.codeMargin ?? 0) * Math.min(loc.pitchX, loc.pitchY));
+  return cropCell(image, loc, index, { ...cut, inset: Math.max(INSET, margin) });
+}
+
 /** Like `cropCell`; the place may lie just outside the lattice. */
 export function cropPlace(
   { rgb, w, h }: PixelImage,

@@ -39,6 +39,8 @@ export interface ChartCells {
   /** The smaller side of a cell in the picture. */
   pitch?: number | undefined;
   isWatermarked?: boolean;
+  /** The part of a cell that its code stands in, where that doesn't fill it. */
+  cropCode?: ((index: number) => CellPatch) | undefined;
   /** A cell at twice the size. */
   cropLarge?: (index: number) => CellPatch;
   /** The chart's layout proves that it is of the second model's family. */
@@ -55,7 +57,7 @@ export async function recognizeCells(
   chart: ChartCells = {},
 ): Promise<CellReadResult> {
   const { setting } = ctx;
-  const { isWatermarked = false } = chart;
+  const { isWatermarked = false, cropCode = (i: number) => cells[i] } = chart;
   const medians = cells.map(cellMedian);
   const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
   const { model, routed2, routeRate } = await chooseModel(
@@ -67,7 +69,7 @@ export async function recognizeCells(
       forceSecond: chart.forceSecond ?? false,
       fontAnchor: chart.fontAnchor ?? null,
     },
-    inked.map((i) => cells[i]),
+    inked.map(cropCode),
   );
 
   const read: CellRead = {
@@ -79,7 +81,7 @@ export async function recognizeCells(
     logits: setting('CONSTRAINT_DECODE') ? createLogits(cells.length) : null,
     blanked: [],
   };
-  const wmBlanks = await mainRead(ctx, model, read, isWatermarked, chart.pitch);
+  const wmBlanks = await mainRead(ctx, model, read, cropCode, isWatermarked, chart.pitch);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
   voteByColour(read);
@@ -106,6 +108,7 @@ async function mainRead(
   ctx: EngineContext,
   model: ModelSession,
   { cells, readList, codes, logits, blanked }: CellRead,
+  cropCode: (index: number) => CellPatch,
   watermarked: boolean,
   pitch?: number,
 ): Promise<number> {
@@ -118,11 +121,7 @@ async function mainRead(
   for (let start = 0; start < total; start += chunk) {
     host.progress?.({ stage: 'read', done: start, total });
     const batch = readList.slice(start, start + chunk);
-    const scores = await scoreCells(
-      model,
-      batch.map((i) => cells[i]),
-      CELL,
-    );
+    const scores = await scoreCells(model, batch.map(cropCode), CELL);
     for (const [j, i] of batch.entries()) {
       const p = blankProbability(scores, j);
       const blank = p !== null && p >= blankFrom;

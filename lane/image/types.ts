@@ -20,6 +20,8 @@ export interface GridGeometry {
   pitchY: number;
   cols: number;
   rows: number;
+  /** Codes are so small that this share of a cell is left off on each side where they are read. */
+  codeMargin?: number;
   /** Where grid lines lie modulo the pitch. */
   phaseX?: number;
   phaseY?: number;

@@ -1,7 +1,7 @@
 import { normCode } from '../../colour/codes.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { cropCell } from '../crop.ts';
+import { cropCode } from '../crop.ts';
 import { blankProbability, codeOf, scoreCells } from '../model.ts';
 import { CELL } from '../patch.ts';
 
@@ -32,7 +32,7 @@ export async function ensKeySupport(
 ): Promise<{ n: number; stable: number }> {
   const step = Math.max(1, Math.ceil(cells.length / most));
   const sample = cells.filter((_, i) => i % step === 0);
-  const cuts = sample.flatMap((i) => SHIFTS.map((shift) => cropCell(image, loc, i, { shift })));
+  const cuts = sample.flatMap((i) => SHIFTS.map((shift) => cropCode(image, loc, i, { shift })));
   const agrees: boolean[] = [];
   for (let start = 0; start < cuts.length; start += BATCH) {
     const batch = cuts.slice(start, start + BATCH);

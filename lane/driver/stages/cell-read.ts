@@ -1,5 +1,5 @@
 import { nameBlackBeads } from '../../cells/black-beads.ts';
-import { cropCell, cropCells, isBlank } from '../../cells/crop.ts';
+import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
 import { trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
@@ -35,7 +35,8 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     cols: loc.cols,
     pitch: Math.min(loc.pitchX, loc.pitchY),
     isWatermarked: grid.wm !== null,
-    cropLarge: (index) => cropCell(picture, loc, index, { size: 64 }),
+    cropCode: loc.codeMargin ? (index) => cropCode(picture, loc, index) : undefined,
+    cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
   });
   // On a photograph black cells may be what lies around the chart.
   if (paper && !picture.taken)

@@ -1,4 +1,4 @@
-import { cropCell } from '../../cells/crop.ts';
+import { cropCode } from '../../cells/crop.ts';
 import { judgeByShape } from '../../cells/last-looks/bead-shape.ts';
 import { addCapsuleKeys } from '../../cells/last-looks/capsule-keys.ts';
 import { refereeByColour } from '../../cells/last-looks/colour-referee.ts';
@@ -59,7 +59,7 @@ export async function inkRescue(ctx: EngineContext, run: RecognitionRun): Promis
   const { grid, legend, picture, sessions } = run;
   const { cellHi } = sessions;
   if (!cellHi) return;
-  const cropLarge = (i: number) => cropCell(picture, grid.loc, i, { size: 64 });
+  const cropLarge = (i: number) => cropCode(picture, grid.loc, i, { size: 64 });
   await welcome(() => rescueByInk(ctx, { ...grid, cols: grid.loc.cols, cropLarge }, cellHi, legend));
 }
 
