@@ -5,7 +5,7 @@ import type { RecognitionRun } from './state.ts';
 
 function answered({ host }: EngineContext, { picture, t0 }: RecognitionRun): Answered {
   const { w, h } = picture.taken ?? picture;
-  return { imageW: w, imageH: h, ms: Math.round(host.now() - t0) };
+  return { imageW: w, imageH: picture.partOf?.h ?? h, ms: Math.round(host.now() - t0) };
 }
 
 /** Ends the run without a chart. */
@@ -22,7 +22,7 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     cols: loc.cols,
     rows: grid.rows,
     originX: loc.originX,
-    originY: loc.originY,
+    originY: loc.originY + (picture.partOf?.top ?? 0),
     pitchX: loc.pitchX,
     pitchY: loc.pitchY,
     ...(taken && { corners: cornersMoved({ ...grid.loc, rows: grid.rows }, taken.at) }),

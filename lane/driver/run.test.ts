@@ -67,6 +67,24 @@ test('a chart becomes its grid of codes, and tells how far it is', async () => {
   ]);
 });
 
+test.each([
+  ['found', null],
+  ['laid by a person', { originX: 41, originY: 5261, pitchX: 22, pitchY: 22, cols: 20, rows: 18 }],
+])(
+  'a chart on a page so long that the engine shrinks it is read in its full size, its lattice %s',
+  async (_, lattice) => {
+    const heart = decodePNG(HEART, 1e9);
+    const [h, top] = [9000, 5200];
+    const rgb = new Uint8Array(3 * heart.w * h).fill(255);
+    rgb.set(heart.rgb, 3 * heart.w * top);
+    const page = { rgb, w: heart.w, h };
+    const chart = (await recognize(ctx({}, { decoders: { png: () => page } }), HEART, lattice)) as ReadChart;
+    expect(drawn(chart)).toBe(PICTURE);
+    expect(chart).toMatchObject({ imageW: heart.w, imageH: h, scale: 1 });
+    expect(Math.hypot(chart.originX - 40, chart.originY - top - 60)).toBeLessThan(2);
+  },
+);
+
 test.each([0, 1, 2])(
   'a photograph taken at a slant reads the same, its lattice lies over the picture as taken; on its side %i times',
   async (quarters) => {

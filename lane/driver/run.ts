@@ -6,6 +6,7 @@ import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
 import type { LaneFullResult } from '../phone/result.ts';
 import type { ThinResult } from '../phone/thin/run.ts';
+import { readLongPage } from './long-screenshot.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { readAppKey, readLowerKey, renameMisread } from './stages/app-legend.ts';
@@ -137,7 +138,8 @@ export async function recognizeOpenly(
   const t0 = engine.host.now();
   // A pitch without a size is no lattice, yet whoever gives one saw lines.
   const marks: RunMarks = geomOverride && geomOverride.pitchX > 0 ? { byLines: true } : {};
-  return readPicture(engine, stages, { ...(await openPicture(engine, imgBuf, geomOverride)), marks, t0 });
+  const opened = await openPicture(engine, imgBuf, geomOverride);
+  return readLongPage(engine, opened, (part) => readPicture(engine, stages, { ...part, marks, t0 }));
 }
 
 /** An uploaded picture, set upright, and a lattice of its pixels where that lies then. */

@@ -14,6 +14,8 @@ export interface RunPicture extends RgbImage {
   readonly file: Uint8Array;
   /** The picture as taken, when this one had to be straightened or turned; every lattice lies on this one. */
   readonly taken: TakenPicture | null;
+  /** Where this one begins in the uploaded picture, when it is but some of its rows, and that one's height. */
+  readonly partOf?: { top: number; h: number };
 }
 
 /** The chart's lattice and what was read in its cells. */
