@@ -1,5 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
+import { brightened } from '../image/brighten.ts';
 import { decodeImage } from '../image/decode.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { Tilt } from '../image/tilt.ts';
@@ -150,7 +151,7 @@ export async function openPicture(
 ): Promise<{ picture: RunPicture; given: GridGeometry | null }> {
   engine.host.progress?.({ stage: 'prep' });
   await getSessions(engine);
-  const image = await decodeImage(engine, imgBuf);
+  const image = brightened(await decodeImage(engine, imgBuf));
   const tilt = findTilt(image);
   const picture = { ...image, taken: null, ...(tilt && straightened(image, tilt)), file: imgBuf };
   return { picture, given: lattice && latticeIn(image, tilt, lattice) };
