@@ -38,4 +38,6 @@ test('a chart held upside down is turned, though C18 reads as a code then, too',
   };
   expect(await quartersToUpright(cell, picture, truth.lattice)).toBe(0);
   expect(await quartersToUpright(cell, turned, lattice)).toBe(2);
+  const cuttingCodes = { ...lattice, originX: lattice.originX + 0.3 * lattice.pitchX };
+  expect(await quartersToUpright(cell, turned, cuttingCodes)).toBe(2);
 });

@@ -6,6 +6,7 @@ import { SAMPLE, samplePrinted } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { quarterTurned } from '../image/quarter-turn.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import { brightnessOf, settleLattice } from '../lattice/settle.ts';
 import { mean } from '../math/numeric.ts';
 
 /** Codes that stand upright are read with leads beyond this, nearly all others with less. */
@@ -22,6 +23,18 @@ export async function quartersToUpright(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number> {
+  const quarters = await clearestQuarters(model, image, loc);
+  if (quarters !== null) return quarters;
+  // Codes that their cells cut a little can't be read whichever way up they stand.
+  return (await clearestQuarters(model, image, settleLattice(brightnessOf(image), loc))) ?? 0;
+}
+
+/** Null when the codes are clear no way up. */
+async function clearestQuarters(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<number | null> {
   const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
   if (cells.length < SAMPLE / 4) return 0;
   const leads: number[] = [];
@@ -30,8 +43,9 @@ export async function quartersToUpright(
     leads.push(mean(await readingLeads(model, turned)));
     if (leads[0] > SURELY_UPRIGHT) return 0;
   }
-  const best = leads.indexOf(Math.max(...leads));
-  return leads[best] > Math.max(SOME * UPRIGHT, CLEARER * leads[0]) ? best : 0;
+  const clearest = Math.max(...leads);
+  if (clearest <= SOME * UPRIGHT) return null;
+  return clearest > CLEARER * leads[0] ? leads.indexOf(clearest) : 0;
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */
