@@ -20,6 +20,7 @@ const locateAgain = async ({ forceGeom: [pitchX, pitchY, x, y] = [] }: LocateOpt
 
 test.each([
   ['with half the pitch', 11, 11, 0],
+  ['with a third of the pitch', 22 / 3, 22 / 3, 0],
   ['with half the pitch across', 11, 22, 0],
   ['with too long a pitch downwards', 22, 36, 0],
   ['half a cell off both ways', 22, 22, -11],

@@ -26,8 +26,10 @@ export async function findReadable(
   if (now >= UNREADABLE) return null;
   const closer = await focusOnCodes(model, image, loc);
   if (closer !== loc && (await readingClearness(model, image, closer)) >= UNREADABLE) return null;
-  let clearest = Math.max(READABLE, 2 * now);
-  let best: GridGeometry | null = null;
+  const coarse = joinedInThrees(loc);
+  const least = Math.max(READABLE, 2 * now);
+  let clearest = Math.max(least, await readingClearness(model, image, coarse));
+  let best = clearest > least ? coarse : null;
   const likely = likelyLattices(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
   for (const opts of [...other, ...likely]) {
     const found = await locateAgain(opts);
@@ -41,6 +43,16 @@ export async function findReadable(
   const again = await locateAgain({ forceGeom: [pitchX, pitchY, originX, originY], _p2x: 2 });
   return isLattice(again) ? again : best;
 }
+
+/** Rings have two edges in each cell, which pass for lines a third of the pitch apart. */
+const joinedInThrees = ({ originX, originY, pitchX, pitchY, cols, rows }: GridGeometry): GridGeometry => ({
+  originX,
+  originY,
+  pitchX: 3 * pitchX,
+  pitchY: 3 * pitchY,
+  cols: Math.floor(cols / 3),
+  rows: Math.floor(rows / 3),
+});
 
 /**
  * Cells are square: where they aren't, one axis is wrong. Else both may lie half a cell off, or be halved, but never
