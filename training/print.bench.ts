@@ -39,8 +39,10 @@ export async function bench(part = '', charts = '20', seed = '0'): Promise<void>
           sides.ms += performance.now() - start;
         }
         for (const line of found.filter((numbered) => isTrusted(numbered, lattice[axis]))) {
-          if (line.first === 0 && line.count === lattice[axis].count) sides.right++;
-          else sides.wrong++;
+          const { first, count, step } = line;
+          const isWhole = count === lattice[axis].count;
+          if (first !== 0 || (step === 1 ? !isWhole : count > lattice[axis].count)) sides.wrong++;
+          else if (step === 1) sides.right++;
         }
       }
       const start = performance.now();

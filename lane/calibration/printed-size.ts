@@ -69,12 +69,12 @@ async function printedSizes(
   countByRulers: () => Promise<RulerSize | null>,
 ): Promise<Claim[]> {
   // Where a sheet is bent its rulers may miscount, so there its title is asked first.
-  const sure = isPhoto ? null : await countByRulers();
-  if (sure) return [asTold(sure)];
+  const flat = isPhoto ? null : await countByRulers();
+  if (flat?.tells.X && flat.tells.Y) return [asTold(flat)];
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
   if (title?.cols === loc.cols && title.rows === loc.rows) return [{ loc, isWhole: true }];
-  const counted = isPhoto ? await countByRulers() : null;
+  const counted = isPhoto ? await countByRulers() : flat;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) return resized(image, loc, counted, title);
   return counted ? [asTold(counted)] : [];

@@ -106,7 +106,7 @@ export async function fitNumbers(
 const SAMPLE = 24;
 const ANY_LENGTH = Array.from({ length: LONGEST }, (_, i) => i + 1);
 /** Print of other kinds stays far below, whichever way it is counted. */
-const COUNTED = 0.3;
+const COUNTED = 0.05;
 /** How much better than any other the right way of counting fits, as a logarithm. */
 const LEAD = 5;
 

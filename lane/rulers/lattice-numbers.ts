@@ -13,6 +13,8 @@ export interface NumberedLine {
   /** The cell with the number 1, and how many there are up to the last number, counted as the lattice counts. */
   first: number;
   count: number;
+  /** In every how many cells a number stands, but for the first one. */
+  step: number;
   /** How many numbers say so. */
   votes: number;
   /** All numbers together fit well, and every cell has one: small ones can't each be read. */
@@ -48,6 +50,9 @@ const EDGE = 0.15;
 const CUT_OFF = 0.3;
 const LINES_READ = 12;
 const VOTES_MIN = 6;
+/** Rulers that number every fifth cell only or every tenth have few numbers, with nothing between them. */
+const SPARSE = [5, 10];
+const SPARSE_VOTES_MIN = 2;
 /** A number is read whose digits are nearly three times as likely as chance. */
 const READ = 1;
 /** Where so many numbers are read, the next one would be, too: other print below a ruler isn't one. */
@@ -78,12 +83,14 @@ export async function findNumberedLines(
   const [first, last] = cellsWithin(along, length);
   const field = { image, axis, along, across, first, last };
   const [top, bottom] = cellsWithin(across, depth, CUT_OFF);
-  const isAtSide = (line: number) => Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < 1;
+  const reach = everywhere ? 2 : 1;
+  const isAtSide = (line: number) =>
+    Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < reach;
   const promising: Stretch[] = [];
   for (let line = top; line <= bottom; line++) {
     const isBeside = isAtSide(line);
     if (!everywhere && !isBeside) continue;
-    const stretch = evenlyPrinted(field, line);
+    const stretch = evenlyPrinted(field, line, isBeside ? 1 : 2);
     if (stretch && stretch.printed >= (isBeside ? PRINTED_BESIDE : PRINTED_MIN)) promising.push(stretch);
   }
   promising.sort((a, b) => Number(isAtSide(b.line)) - Number(isAtSide(a.line)) || b.printed - a.printed);
@@ -125,15 +132,15 @@ interface Stretch {
 
 /**
  * Where a line's cells hold a little print on one ground or two. Beads differ from cell to cell, and paper holds no
- * print. Every other cell is looked at.
+ * print. One in so many cells is looked at.
  */
-function evenlyPrinted(field: Field, line: number): Stretch | null {
+function evenlyPrinted(field: Field, line: number, step: number): Stretch | null {
   const { image, axis, along, first, last } = field;
   const top = sideOf(field, line);
   let longest: Stretch | null = null;
   let stretch: Stretch | null = null;
   let grounds: readonly number[] = [];
-  for (let k = first; k <= last; k += 2) {
+  for (let k = first; k <= last; k += step) {
     const left = along.origin + k * along.pitch;
     const ground =
       axis === 'X'
@@ -182,7 +189,7 @@ export function partWithNumbers(
   let longest: Stretch | null = null;
   for (const phase of [0, 0.25, 0.5, 0.75]) {
     const along = { origin: start + phase * pitch, pitch, count: last + 1 };
-    const stretch = evenlyPrinted({ image, axis, along, across, first: 0, last }, 0);
+    const stretch = evenlyPrinted({ image, axis, along, across, first: 0, last }, 0, 2);
     if (stretch && stretch.printed > (longest?.printed ?? PRINTED_MIN - 1)) longest = stretch;
   }
   if (!longest) return null;
@@ -261,17 +268,17 @@ async function readWhole(
   if (!fit) return null;
   const fits = new Map(cells.map((cell) => [cell.k - zero, fit(cell, cell.k - zero)]));
   const { line, first, last } = stretch;
-  let count = 0;
-  let most = 0;
-  for (let number = 1, sum = 0; number <= last - first - zero; number++) {
-    sum += fits.get(number) ?? EMPTY;
-    if (sum > most) [count, most] = [number, sum];
-  }
+  const { step, most, ...counted } = countedBest(fits, last - first - zero);
+  let { count } = counted;
   const inkAt = (number: number) => inkIn(cut, number + zero);
   const read = [...fits]
-    .filter(([number, fits]) => number >= 1 && number <= count && fits > READ)
+    .filter(([number, fits]) => isNumbered(number, step) && number <= count && fits > READ)
     .map(([number]) => number);
   const votes = read.length;
+  if (step > 1)
+    return votes < SPARSE_VOTES_MIN
+      ? null
+      : { line, first: first + zero + 1, count, step, votes, undisputed: false, ends: false };
   if (votes < VOTES_MIN) return null;
   // Where each number is read, a key below that looks a little like later ones isn't counted.
   if (votes >= LEGIBLE * read[votes - 1])
@@ -293,7 +300,23 @@ async function readWhole(
   let printed = 0;
   for (let number = 1; number <= count; number++) if (!isEmpty(number)) printed++;
   const undisputed = most >= UNDISPUTED * count && printed >= PRINTED * count;
-  return { line, first: first + zero + 1, count, votes, undisputed, ends };
+  return { line, first: first + zero + 1, count, step, votes, undisputed, ends };
+}
+
+/** Whether a ruler that numbers every so many cells has a number in this one. */
+const isNumbered = (cell: number, step: number): boolean => cell === 1 || (cell > 0 && cell % step === 0);
+
+/** The way of counting that fits a ruler's cells best, up to which cell it does so, and how well. */
+function countedBest(fits: ReadonlyMap<number, number>, cells: number) {
+  let best = { step: 1, count: 0, most: 0 };
+  for (const step of [1, ...SPARSE]) {
+    for (let cell = 1, sum = 0; cell <= cells; cell++) {
+      if (isNumbered(cell, step)) sum += fits.get(cell) ?? EMPTY;
+      else if (fits.has(cell)) sum += UNLIKELY;
+      if (sum > best.most) best = { step, count: cell, most: sum };
+    }
+  }
+  return best;
 }
 
 /** How many ink pixels there are in the middle of a cell of the stretch, away from lines around it. */

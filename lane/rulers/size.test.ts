@@ -3,20 +3,22 @@ import { heldOutFaces } from '../../training/charts/fonts.ts';
 import { chooseLook } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
+import type { GridGeometry } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
 import { sizeByRulers } from './size.ts';
 
 const RULERS = { left: true, top: true, right: false, bottom: false };
+const ALL_AROUND = { left: true, top: true, right: true, bottom: true };
 
 /** A chart of 30 × 24 cells whose rulers number every cell, or every fifth. */
-function chart(every: boolean, pitch = 32) {
+function chart(every: boolean, pitch = 32, rulers = RULERS) {
   for (let seed = 1; ; seed++) {
     const random = new Random(seed);
     const wish = {
       cols: 30,
       rows: 24,
       pitch,
-      rulers: RULERS,
+      rulers,
       printed: true,
       watermark: false,
       screen: false,
@@ -53,7 +55,13 @@ test('numbers four pixels high are told by how they count', async () => {
   });
 });
 
-test('rulers that number some cells only don’t tell where the grid ends', async () => {
+test('rulers that number some cells only tell where the grid ends if they stand all around it', async () => {
+  const short = (lattice: GridGeometry) => ({ ...lattice, cols: 29 });
   const { picture, truth } = chart(false);
-  expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 31 }, true)).toBeNull();
+  expect(await sizeByRulers(model, picture, short(truth.lattice), true)).toBeNull();
+  const around = chart(false, 32, ALL_AROUND);
+  expect(await sizeByRulers(model, around.picture, short(around.truth.lattice), true)).toMatchObject({
+    loc: { cols: 30, rows: 24 },
+    tells: { X: true, Y: true },
+  });
 });

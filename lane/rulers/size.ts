@@ -1,12 +1,11 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { Axis, AxisCells, PerAxis } from '../lattice/axis.ts';
+import type { AxisCells, PerAxis } from '../lattice/axis.ts';
 import { geometryOf, gridOf } from '../lattice/geometry.ts';
 import { findNumberedLines, type NumberedLine } from './lattice-numbers.ts';
 
 /** Shares of a ruler's numbers that must be read for it to be believed alone, and when a second one agrees. */
 const ALONE = 0.75;
-/** Rulers that number every fifth cell stay below: their last number isn't the last cell's. */
 const AGREEING = 0.4;
 /** Or so many that nothing contradicts. */
 const ENOUGH = 10;
@@ -20,8 +19,8 @@ export interface RulerSize {
 
 /**
  * Corrects which cells belong to the grid by the rulers around it: they say how many columns and rows there are, and
- * where the first one is. `loc` itself when they agree with it, null when they say too little or contradict each other. In photographs,
- * where a table may look like cells, they are looked for everywhere.
+ * where the first one is. `loc` itself when they agree with it, null when they say too little or contradict each other.
+ * In photographs, where a table may look like cells, they are looked for everywhere.
  */
 export async function sizeByRulers(
   model: ModelSession,
@@ -30,67 +29,78 @@ export async function sizeByRulers(
   everywhere: boolean,
 ): Promise<RulerSize | null> {
   const lattice = gridOf(loc);
-  const lines: PerAxis<NumberedLine[]> = {
-    X: await findNumberedLines(model, image, lattice, 'X', everywhere),
-    Y: await findNumberedLines(model, image, lattice, 'Y', everywhere),
-  };
-  const X = believed(lines.X, lattice.X);
-  const Y = believed(lines.Y, lattice.Y);
-  const spans = {
-    X: X.cells ?? besideRulers(lattice.X, Y.rulers),
-    Y: Y.cells ?? besideRulers(lattice.Y, X.rulers),
-  };
-  if (!frames(spans.X, Y.rulers) || !frames(spans.Y, X.rulers)) return null;
-  const cut = (axis: Axis): AxisCells => {
-    const { origin, pitch } = lattice[axis];
-    const { first, count } = spans[axis];
-    return { pitch, origin: origin + first * pitch, count };
-  };
-  if (Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
-  const isNew = (axis: Axis) => spans[axis].first !== 0 || spans[axis].count !== lattice[axis].count;
-  if (isNew('X') || isNew('Y')) {
-    const tells = { X: X.cells !== null || isBetween(Y.rulers), Y: Y.cells !== null || isBetween(X.rulers) };
-    return { loc: { ...geometryOf({ X: cut('X'), Y: cut('Y') }), rocrFixed: true }, tells };
-  }
-  return X.cells && Y.cells && { loc, tells: { X: true, Y: true } };
+  const X = believed(await findNumberedLines(model, image, lattice, 'X', everywhere), lattice.X);
+  const Y = believed(await findNumberedLines(model, image, lattice, 'Y', everywhere), lattice.Y);
+  const spans = { X: spanOf(lattice.X, X, Y.rulers), Y: spanOf(lattice.Y, Y, X.rulers) };
+  if (!spans.X || !spans.Y || Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
+  const tells = { X: X.cells !== null || isBetween(Y.rulers), Y: Y.cells !== null || isBetween(X.rulers) };
+  const cut = ({ origin, pitch }: AxisCells, { first, count }: Cells): AxisCells => ({
+    pitch,
+    origin: origin + first * pitch,
+    count,
+  });
+  const isAsFound = ({ first, count }: Cells, found: AxisCells) => first === 0 && count === found.count;
+  if (isAsFound(spans.X, lattice.X) && isAsFound(spans.Y, lattice.Y))
+    return tells.X && tells.Y ? { loc, tells } : null;
+  const counted = geometryOf({ X: cut(lattice.X, spans.X), Y: cut(lattice.Y, spans.Y) });
+  return { loc: { ...counted, rocrFixed: true }, tells };
 }
 
 type Cells = Pick<NumberedLine, 'first' | 'count'>;
 
-/** Whether a ruler is read well enough to be believed alone. One whose end is hidden can only confirm the lattice. */
-export const isTrusted = (line: NumberedLine, found: AxisCells) =>
-  isRead(line, ALONE) && (line.ends || (line.first === 0 && line.count === found.count));
+interface Believed {
+  /** What rulers count along their axis, where they tell its end. */
+  cells: Cells | null;
+  rulers: readonly NumberedLine[];
+}
 
-const isRead = ({ votes, count, undisputed }: NumberedLine, share: number): boolean =>
-  votes >= share * count || (undisputed && votes >= ENOUGH);
-
-/** The cells that rulers count, where two of them agree or the only one is read well, and all rulers that are believed. */
-function believed(
-  lines: readonly NumberedLine[],
-  found: AxisCells,
-): { cells: Cells | null; rulers: readonly NumberedLine[] } {
+/** The rulers along an axis that are believed: two of them agree, or they are read well. */
+function believed(lines: readonly NumberedLine[], found: AxisCells): Believed {
   const trusted = lines.filter((line) => isTrusted(line, found));
   const read = lines.filter((line) => line.ends && isRead(line, AGREEING));
   const agreesWith = (line: NumberedLine) => (other: NumberedLine) =>
     other.first === line.first && other.count === line.count;
   const twice = read.find((line) => read.filter(agreesWith(line)).length > 1);
   if (twice) return { cells: twice, rulers: [...new Set([...trusted, ...read.filter(agreesWith(twice))])] };
-  return { cells: trusted.length === 1 ? trusted[0] : null, rulers: trusted };
+  const whole = trusted.filter(({ step }) => step === 1);
+  return { cells: whole.length === 1 ? whole[0] : null, rulers: trusted };
 }
 
-/** An axis without rulers of its own still ends at those of the other one. */
-function besideRulers({ count }: AxisCells, rulers: readonly NumberedLine[]): Cells {
-  const lines = rulers.map(({ line }) => line);
+/**
+ * Whether a ruler is read well enough to be believed alone. One whose end is hidden can only confirm the lattice; one that
+ * numbers some cells only tells where it stands and begins.
+ */
+export const isTrusted = (line: NumberedLine, found: AxisCells): boolean =>
+  line.step > 1
+    ? isRead(line, AGREEING)
+    : isRead(line, ALONE) && (line.ends || (line.first === 0 && line.count === found.count));
+
+const isRead = ({ votes, count, step, undisputed }: NumberedLine, share: number): boolean =>
+  votes >= share * (step > 1 ? 1 + count / step : count) || (undisputed && votes >= ENOUGH);
+
+/** The cells of an axis as its own rulers have them and those across it, which stand right beside it; null when they disagree. */
+function spanOf(
+  found: AxisCells,
+  { cells, rulers }: Believed,
+  across: readonly NumberedLine[],
+): Cells | null {
+  const sparse = rulers.filter(({ step }) => step > 1);
+  const span = cells ?? besideRulers(found, across, sparse[0]?.first ?? 0);
+  const isRight =
+    across.every(({ line }) => line === span.first - 1 || line === span.first + span.count) &&
+    sparse.every(({ first, count }) => first === span.first && count <= span.count);
+  return isRight ? span : null;
+}
+
+/** An axis whose own rulers don't tell where it ends still ends at those of the other one. */
+function besideRulers({ count }: AxisCells, across: readonly NumberedLine[], start: number): Cells {
+  const lines = across.map(({ line }) => line);
   const before = lines.filter((line) => line < count / 2);
   const after = lines.filter((line) => line >= count / 2);
-  const first = before.length ? Math.max(...before) + 1 : 0;
+  const first = before.length ? Math.max(...before) + 1 : start;
   const end = after.length ? Math.min(...after) : count;
   return { first, count: end - first };
 }
 
 /** Whether rulers stand on both sides of the grid, since no two stand on the same one. */
 const isBetween = (rulers: readonly NumberedLine[]): boolean => rulers.length > 1;
-
-/** Whether every well-read ruler stands right beside the grid: others belong to another chart on the page. */
-const frames = ({ first, count }: Cells, rulers: readonly NumberedLine[]): boolean =>
-  rulers.every(({ line }) => line === first - 1 || line === first + count);

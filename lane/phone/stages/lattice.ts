@@ -79,7 +79,8 @@ async function countByRulers(
 ): Promise<GridGeometry | null> {
   const { chipDigitText, cell } = sessions;
   const counted = chipDigitText && (await sizeByRulers(chipDigitText, picture, loc, false).catch(() => null));
-  return counted && !(cell && (await losesCodes(cell, picture, loc, counted.loc))) ? counted.loc : null;
+  if (!counted?.tells.X || !counted.tells.Y) return null;
+  return cell && (await losesCodes(cell, picture, loc, counted.loc)) ? null : counted.loc;
 }
 
 const confirmedSides = ({ checks }: PhoneRun): number => checks.filter(Boolean).length;
