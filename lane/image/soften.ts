@@ -1,14 +1,17 @@
+import { showsStripes, withoutStripes } from './screen-stripes.ts';
 import type { PixelImage } from './types.ts';
 
 /** Several searches look at the same picture one after the other. */
 const known = new WeakMap<Uint8Array, PixelImage>();
 
 /** A picture without what only single pixels show, such as a photographed screen's own dots or a camera's noise. */
-export function softened({ rgb, w, h }: PixelImage): PixelImage {
-  const soft = known.get(rgb) ?? { rgb: mixed(mixed(rgb, 3), 3 * w), w, h };
-  known.set(rgb, soft);
+export function softened(image: PixelImage): PixelImage {
+  const soft = known.get(image.rgb) ?? soften(showsStripes(image) ? withoutStripes(image) : image);
+  known.set(image.rgb, soft);
   return soft;
 }
+
+const soften = ({ rgb, w, h }: PixelImage): PixelImage => ({ rgb: mixed(mixed(rgb, 3), 3 * w), w, h });
 
 /** What the weights below add up to. */
 const WEIGHT = 27;
