@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createLogits } from '../../lane/cells/logits.ts';
+import { cellMedian } from '../../lane/cells/patch.ts';
 import { emptyCell, inkedCell } from '../../lane/cells/testing.ts';
 import type { ReadChart } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
@@ -51,7 +52,7 @@ function verdict(
     h: 1,
     at: (x: number, y: number) => [x, y],
   };
-  const grids = { cells, loc, logits: logitStore, isSizeDoubted };
+  const grids = { cells, colours: cells.map(cellMedian), loc, logits: logitStore, isSizeDoubted };
   const run = { grid: grids, picture: { taken: taken || null } } as unknown as RecognitionRun;
   return judge({ answer, run });
 }

@@ -9,6 +9,7 @@ import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import type { CellPatch } from '../../lane/image/types.ts';
+import { haveOwnColours } from './own-colours.ts';
 import { type Review, reviewOf } from './review.ts';
 
 /** What the recognition function adds to the engine's answer. */
@@ -60,7 +61,12 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   const read = codes.length;
   const total = answer.cols * answer.rows;
   const isCode = codes.filter((code) => MARD.has(codeKey(code))).length >= MIN_KNOWN * read;
-  if (!isCode || (read < MIN_READ * total && read <= unread.length)) return failure('没有找到印有色号的格子');
+  if (
+    !isCode ||
+    !haveOwnColours(grid, run.grid.colours) ||
+    (read < MIN_READ * total && read <= unread.length)
+  )
+    return failure('没有找到印有色号的格子');
 
   const { cols, rows } = answer;
   return {
