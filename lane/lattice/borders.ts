@@ -67,7 +67,7 @@ function strongest(profile: Float64Array): number {
   return best;
 }
 
-/** Whether nothing is printed in a cell's middle. */
+/** Whether nothing is printed in a cell's middle, as far as the picture shows that. */
 export function isPlainCell(
   { rgb, w, h }: PixelImage,
   { X, Y }: Lattice,
@@ -77,21 +77,24 @@ export function isPlainCell(
   const PARTS = 3;
   const edge = ({ origin, pitch }: AxisCells, cell: number, part: number) =>
     Math.round(origin + (cell + FROM + (part * (TO - FROM)) / PARTS) * pitch);
-  if (edge(X, column, 0) < 0 || edge(Y, row, 0) < 0) return false;
-  if (edge(X, column, PARTS) >= w || edge(Y, row, PARTS) >= h) return false;
   let low = 255;
   let high = 0;
   for (let part = 0; part < PARTS * PARTS; part++) {
     const [u, v] = [part % PARTS, Math.floor(part / PARTS)];
     let sum = 0;
     let count = 0;
-    for (let y = edge(Y, row, v); y <= edge(Y, row, v + 1); y++) {
-      for (let x = edge(X, column, u); x <= edge(X, column, u + 1); x++, count++) {
+    for (let y = Math.max(0, edge(Y, row, v)); y <= Math.min(h - 1, edge(Y, row, v + 1)); y++) {
+      for (
+        let x = Math.max(0, edge(X, column, u));
+        x <= Math.min(w - 1, edge(X, column, u + 1));
+        x++, count++
+      ) {
         sum += luma709(rgb, (y * w + x) * 3);
       }
     }
+    if (!count) continue;
     low = Math.min(low, sum / count);
     high = Math.max(high, sum / count);
   }
-  return high - low < 12;
+  return low <= high && high - low < 12;
 }

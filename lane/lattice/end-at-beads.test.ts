@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { heldOutFaces } from '../../training/charts/fonts.ts';
-import { chooseLook } from '../../training/charts/look.ts';
+import { chooseLook, type Look } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
+import type { Rgb } from '../colour/lab.ts';
 import { createContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { nodeHost } from '../node/host.ts';
@@ -11,23 +12,14 @@ import { endAtBeads } from './end-at-beads.ts';
 
 const NO_RULERS = { left: false, right: false, top: false, bottom: false };
 
-test('a key beside a chart without lines and the paper around it are taken off, however narrow; beads stay', async () => {
-  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+/** A chart of 20 × 18 cells with a key beside it, and its lattice over all of the page to the right and below. */
+function draw(wish: Partial<Look>) {
   const random = new Random(7);
   const look = chooseLook(random, heldOutFaces(), {
-    ...{
-      cols: 20,
-      rows: 18,
-      pitch: 32,
-      border: 0,
-      lines: null,
-      rulers: NO_RULERS,
-      printed: true,
-      inkStrength: 1,
-      paper: [255, 255, 255],
-    },
+    ...{ cols: 20, rows: 18, pitch: 32, border: 0, rulers: NO_RULERS, printed: true, inkStrength: 1 },
     ...{ cell: 'square', empty: 'paper', legend: 'list', legendPlace: 'beside', legendText: 24 },
     ...{ title: false, screen: false, watermark: false, codeSize: 0.45 },
+    ...wish,
   });
   const { picture, truth } = drawPage(random, look);
   const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
@@ -36,11 +28,32 @@ test('a key beside a chart without lines and the paper around it are taken off, 
     Y: { pitch: pitchY, origin: originY, count: Math.floor((picture.h - originY) / pitchY) },
   };
   const chart: Box = { X: [0, cols - 1], Y: [0, rows - 1] };
-  const withKey: Box = { X: [0, Math.min(lattice.X.count - 2, cols + 4)], Y: chart.Y };
-  expect(withKey.X[1]).toBeGreaterThan(cols);
-  expect(await endAtBeads(cell, picture, lattice, withKey)).toEqual(chart);
-  expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
+  return { picture, lattice, chart, cols, rows };
+}
 
-  const narrow: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 1 } };
-  expect(await endAtBeads(cell, picture, narrow, { ...chart, Y: [0, rows] })).toEqual(chart);
+test.each([255, 26])(
+  'a key beside a chart without lines and the paper around it are taken off, however narrow; beads stay: on paper as bright as %i',
+  async (light) => {
+    const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+    const { picture, lattice, chart, cols, rows } = draw({ lines: null, paper: [light, light, light] });
+    const withKey: Box = { X: [0, Math.min(lattice.X.count - 2, cols + 4)], Y: chart.Y };
+    expect(withKey.X[1]).toBeGreaterThan(cols);
+    expect(await endAtBeads(cell, picture, lattice, withKey)).toEqual(chart);
+    expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
+
+    const narrow: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 1 } };
+    expect(await endAtBeads(cell, picture, narrow, { ...chart, Y: [0, rows] })).toEqual(chart);
+  },
+);
+
+test('empty outer cells stay where lines run between them, however faint', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const colour: Rgb = [246, 246, 246];
+  const lines = { width: 1, colour, boldEvery: 0, boldWidth: 1, boldColour: colour, halfwayColour: null };
+  const { picture, lattice, chart } = draw({
+    border: 1,
+    paper: [255, 255, 255],
+    lines: { ...lines, framed: false },
+  });
+  expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
 });

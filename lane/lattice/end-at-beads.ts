@@ -8,6 +8,7 @@ import { type Box, copyBox, inward, type Lattice, other, SIDES, type Side, type 
 import { isPlainCell } from './borders.ts';
 import { geometryOf } from './geometry.ts';
 import { codeShare } from './printed-codes.ts';
+import { isEmptyLine } from './running-lines.ts';
 
 /** Only where nearly all of the inside can be read does unreadable print tell that something isn't the chart's. */
 const READABLE = 0.8;
@@ -61,6 +62,7 @@ export async function endAtBeads(
   const kept = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
+    if (isEmptyLine(image, lattice, kept, axis, box[axis][end])) continue;
     kept[axis][end] = await findEnd(model, page, box[axis], kept[other(axis)], side);
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;

@@ -1,5 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import type { ModelSessions } from '../core/sessions.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import { type Axis, type AxisLattice, type Box, type Lattice, type PerAxis, SIDES } from './axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
@@ -15,7 +15,7 @@ import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
 import { findMaskBox } from './mask-box.ts';
-import { keepCodes } from './printed-codes.ts';
+import { growOverCodes, keepCodes } from './printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
 
@@ -95,15 +95,30 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
       ? await keepCodes(sessions.cell, image, lattice, box, lined)
       : await endAtBeads(sessions.cell, image, lattice, box);
   }
-  box = growOverEmptyCells(image, lattice, box);
+  // Where there is no doubt of the edges, no codes need to be read beside them.
+  box = await growOut(judged.isClear ? undefined : sessions.cell, image, lattice, box);
   trace(ctx, 'EMPTY', () => JSON.stringify(box));
   const { X = 9, Y = 9 } = ctx.run.gridArb;
-  const isWhole = SIDES.every(({ axis, end }) => box[axis][end] === maskBox[axis][end]);
   // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-  const isSure = lined !== null && judged.isClear && isWhole && Math.min(X, Y) >= SURE_PITCH;
+  const isSure = lined !== null && judged.isClear && isSameBox(box, maskBox) && Math.min(X, Y) >= SURE_PITCH;
   const loc = { ...cutOut(lattice, box), isSure, modelled: cutOut(lattice, maskBox) };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
+
+/** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
+async function growOut(
+  model: ModelSession | undefined,
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+): Promise<Box> {
+  const lined = growOverEmptyCells(image, lattice, box);
+  const coded = model ? await growOverCodes(model, image, lattice, lined) : lined;
+  return isSameBox(coded, lined) ? lined : growOut(model, image, lattice, coded);
+}
+
+const isSameBox = (one: Box, two: Box): boolean =>
+  SIDES.every(({ axis, end }) => one[axis][end] === two[axis][end]);
 
 interface JudgedCells {
   /** The part of the picture's lattice that was judged. */

@@ -1,4 +1,4 @@
-import { cropCell } from '../cells/crop.ts';
+import { cropCell, cropPlace, isBlank } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, codeOf, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
@@ -7,7 +7,17 @@ import { codeKey } from '../colour/codes.ts';
 import { MARD } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
-import { type AxisCells, type Box, copyBox, type Lattice, other, SIDES, type Span } from './axis.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type Box,
+  copyBox,
+  inward,
+  type Lattice,
+  other,
+  SIDES,
+  type Span,
+} from './axis.ts';
 import { geometryOf, gridOf } from './geometry.ts';
 
 /** Gives back what a smaller box cut off on each side where beads' codes can be read. */
@@ -35,6 +45,40 @@ export async function keepCodes(
     if (printed.length >= 4 && (await holdsCodes(model, printed))) kept[axis][end] = whole[axis][end];
   }
   return kept;
+}
+
+/** Fewer cells with codes may be something else. */
+const FEWEST = 2;
+const ENOUGH = 12;
+/** Most of a line's print are codes, unless it is a key's or a ruler's. */
+const MOSTLY = 0.6;
+
+/** Lets a box out over the lines of cells beside it in which beads' codes can be read. */
+export async function growOverCodes(
+  model: ModelSession,
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+): Promise<Box> {
+  const loc = geometryOf(lattice);
+  const grown = copyBox(box);
+  const isCoded = async (axis: Axis, line: number): Promise<boolean> => {
+    const [first, last] = grown[other(axis)];
+    const cells = Array.from({ length: last - first + 1 }, (_, i) =>
+      axis === 'X' ? cropPlace(image, loc, line, first + i) : cropPlace(image, loc, first + i, line),
+    );
+    const printed = cells.filter((cell) => !isBlank(cell));
+    const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
+    return some.length >= FEWEST && (await codeShare(model, some)) >= MOSTLY;
+  };
+  for (const side of SIDES) {
+    const { axis, end } = side;
+    const outward = -inward(side);
+    let line = grown[axis][end] + outward;
+    while (line >= 0 && line < lattice[axis].count && (await isCoded(axis, line))) line += outward;
+    grown[axis][end] = line - outward;
+  }
+  return grown;
 }
 
 /** Whether another size for a lattice would leave out lines where beads' codes can be read. */

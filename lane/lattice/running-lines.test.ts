@@ -26,6 +26,19 @@ test('a grid goes on over empty cells as far as its faint lines do, but not over
   expect(growOverEmptyCells(page, LATTICE, found)).toEqual(GRID);
 });
 
+test('lines between empty cells may be fainter than the gaps between beads', () => {
+  const figure: Box = { X: [4, 13], Y: [4, 11] };
+  const chart = paint(18 * CELL, 16 * CELL, (x, y) => {
+    const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
+    const isLine = x % CELL === 0 || y % CELL === 0;
+    const isBead = column >= 4 && column <= 13 && row >= 4 && row <= 11;
+    if (isBead) return grey(isLine ? 0 : x % CELL > 14 ? 60 : 100 + 9 * column);
+    return grey(isLine ? 236 : 240);
+  });
+  const everything: Box = { X: [0, 17], Y: [0, 15] };
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, figure)).toEqual(everything);
+});
+
 test('paper beside a grid is cut off where the lines between its empty cells end', () => {
   expect(cutUnlined(page, LATTICE, { X: [0, 23], Y: [2, 19] })).toEqual(GRID);
   expect(cutUnlined(page, LATTICE, GRID)).toBeNull();

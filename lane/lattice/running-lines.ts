@@ -36,7 +36,7 @@ const MOST = 12;
 /** How far a line may lie off its place, in pitches. */
 const SLACK = 0.1;
 /** Lines fainter than this are none, and so are those that stand out less from all else that repeats from cell to cell. */
-const FAINTEST = 0.5;
+const FAINTEST = 0.8;
 const CLEAR = 4;
 /** Lines of one grid are as strong as each other, but for this share. */
 const UNLIKE = 0.5;
@@ -52,17 +52,27 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
     let last = lookAlong(image, lattice, grown, axis, grown[axis][end]);
     for (;;) {
       const line = grown[axis][end] - inward(side);
-      if (line < 0 || line >= lattice[axis].count) break;
       const next = lookAlong(image, lattice, grown, axis, line);
-      if (!next.isClear || !next.isEmpty) break;
+      if (!isLinedAndEmpty(next)) break;
       // A saved picture's clear lines leave faint ones beside them.
-      if (last.isEmpty && next.strength < UNLIKE * last.strength) break;
+      if (isLinedAndEmpty(last) && next.strength < UNLIKE * last.strength) break;
       grown[axis][end] = line;
       last = next;
     }
   }
   return grown;
 }
+
+const isLinedAndEmpty = ({ isClear, isEmpty }: LineOfCells): boolean => isClear && isEmpty;
+
+/** Whether lines run between empty cells there: then they belong to a grid, not to the paper beside it. */
+export const isEmptyLine = (
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+  axis: Axis,
+  line: number,
+): boolean => isLinedAndEmpty(lookAlong(image, lattice, box, axis, line));
 
 /**
  * Cuts off what lies beyond a grid's empty cells without lines as strong as theirs: to whoever judges cell by cell, a
@@ -87,7 +97,13 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
 }
 
 /** What is seen of lines and print along a whole line of cells. */
-function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number) {
+interface LineOfCells {
+  strength: number;
+  isClear: boolean;
+  isEmpty: boolean;
+}
+
+function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number): LineOfCells {
   const light = lightAlong(image, lattice, axis, line);
   if (!light) return { strength: 0, isClear: false, isEmpty: false };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
@@ -101,7 +117,8 @@ function lightAlong(
   axis: Axis,
   line: number,
 ): Float32Array | null {
-  const { origin, pitch } = lattice[axis];
+  const { origin, pitch, count } = lattice[axis];
+  if (line < 0 || line >= count) return null;
   const { size, step, acrossSize, acrossStep } = strides(other(axis), w, h);
   const from = Math.round(origin + (line + FROM) * pitch);
   const to = Math.round(origin + (line + TO) * pitch);
