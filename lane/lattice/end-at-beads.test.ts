@@ -32,7 +32,7 @@ function draw(wish: Partial<Look>) {
 }
 
 test.each([255, 26])(
-  'a key beside a chart without lines and the paper around it are taken off, however narrow; beads stay: on paper as bright as %i',
+  'a key beside a chart without lines and the paper around it are taken off, however narrow or wide; beads stay: on paper as bright as %i',
   async (light) => {
     const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
     const { picture, lattice, chart, cols, rows } = draw({ lines: null, paper: [light, light, light] });
@@ -43,6 +43,12 @@ test.each([255, 26])(
 
     const narrow: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 1 } };
     expect(await endAtBeads(cell, picture, narrow, { ...chart, Y: [0, rows] })).toEqual(chart);
+
+    const { rgb, w, h } = picture;
+    const margin = new Uint8Array(3 * w * 5 * lattice.Y.pitch).fill(light);
+    const sheet = { rgb: Uint8Array.from([...rgb, ...margin]), w, h: h + 5 * lattice.Y.pitch };
+    const wide: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 5 } };
+    expect(await endAtBeads(cell, sheet, wide, { ...chart, Y: [0, rows + 4] })).toEqual(chart);
   },
 );
 

@@ -18,8 +18,6 @@ const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
 const SAME_PAPER = 12;
-/** No more lines of bare paper are taken for a sheet's margin: they are the chart's own empty ones. */
-const MARGIN = 2;
 /** A key's blocks are never so many cells long. */
 const SIDE_BY_SIDE = 8;
 
@@ -77,20 +75,15 @@ async function findEnd(
   side: Side,
 ): Promise<number> {
   let edge = span[side.end];
-  let bare = 0;
-  let foreign = 0;
   for (let line = edge; line >= span[0] && line <= span[1]; line += inward(side)) {
     const places = range(...across).map(
       (along): Place => (side.axis === 'X' ? [line, along] : [along, line]),
     );
     const holds = await judgeLine(model, page, places, side);
     if (holds === 'beads') break;
-    if (holds === 'too little to tell') continue;
-    edge = line + inward(side);
-    if (holds === 'bare paper') bare++;
-    else foreign++;
+    if (holds !== 'too little to tell') edge = line + inward(side);
   }
-  return !foreign && bare > MARGIN ? span[side.end] : edge;
+  return edge;
 }
 
 /** What an outer line of cells holds. */
