@@ -249,6 +249,11 @@ const DRAW = {
     const tilt = random.between(0.02, 0.35);
     return mishandled(random, onTable(random, printedSheet(random, 45), pose(random, { tilt })));
   },
+  'small codes, all in black': (random) => {
+    const [cols, rows] = [random.whole(16, 50), random.whole(16, 50)];
+    const codeSize = random.between(0.24, 0.36);
+    return readablePage(random, { cols, rows, codeSize, pitch: random.whole(36, 54), darkInkFrom: 0 });
+  },
 } satisfies Record<string, (random: Random) => Chart>;
 
 export type TestKind = keyof typeof DRAW;
