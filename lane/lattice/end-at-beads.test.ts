@@ -32,7 +32,7 @@ function draw(wish: Partial<Look>) {
 }
 
 test.each([255, 26])(
-  'a key beside a chart without lines and the paper around it are taken off, however narrow or wide; beads stay: on paper as bright as %i',
+  'a key beside a chart without lines and the paper around it are taken off, however narrow; beads stay: on paper as bright as %i',
   async (light) => {
     const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
     const { picture, lattice, chart, cols, rows } = draw({ lines: null, paper: [light, light, light] });
@@ -43,14 +43,23 @@ test.each([255, 26])(
 
     const narrow: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 1 } };
     expect(await endAtBeads(cell, picture, narrow, { ...chart, Y: [0, rows] })).toEqual(chart);
-
-    const { rgb, w, h } = picture;
-    const margin = new Uint8Array(3 * w * 5 * lattice.Y.pitch).fill(light);
-    const sheet = { rgb: Uint8Array.from([...rgb, ...margin]), w, h: h + 5 * lattice.Y.pitch };
-    const wide: Lattice = { X: { ...lattice.X, count: cols }, Y: { ...lattice.Y, count: rows + 5 } };
-    expect(await endAtBeads(cell, sheet, wide, { ...chart, Y: [0, rows + 4] })).toEqual(chart);
   },
 );
+
+test.each([
+  ['a sheet’s wide margin is taken off where the table begins', 120, 17],
+  ['empty rows stay where the page goes on beyond them', 255, 22],
+])('%s', async (_, beyond, last) => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const { picture, lattice, chart, cols, rows } = draw({ lines: null, paper: [255, 255, 255] });
+  const { pitch, origin } = lattice.Y;
+  const h = origin + (rows + 9) * pitch;
+  const rgb = new Uint8Array(3 * picture.w * h).fill(beyond);
+  rgb.fill(255, 0, 3 * picture.w * (origin + (rows + 6) * pitch)).set(picture.rgb);
+  const page: Lattice = { X: { ...lattice.X, count: cols }, Y: { pitch, origin, count: rows + 9 } };
+  const found = await endAtBeads(cell, { rgb, w: picture.w, h }, page, { ...chart, Y: [0, rows + 4] });
+  expect(found).toEqual({ ...chart, Y: [0, last] });
+});
 
 test('empty outer cells stay where lines run between them, however faint', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));

@@ -18,6 +18,10 @@ const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
 const SAME_PAPER = 12;
+/** More lines of bare paper are the chart's own empty ones, unless the sheet ends there. */
+const MARGIN = 2;
+/** Lines of cells that rulers beside a chart may fill. */
+const RULERS = 2;
 /** A key's blocks are never so many cells long. */
 const SIDE_BY_SIDE = 8;
 
@@ -61,9 +65,22 @@ export async function endAtBeads(
   for (const side of SIDES) {
     const { axis, end } = side;
     if (isEmptyLine(image, lattice, kept, axis, box[axis][end])) continue;
-    kept[axis][end] = await findEnd(model, page, box[axis], kept[other(axis)], side);
+    const isSheetsEnd = endsWithPaper(page, lattice[axis].count, box[axis], kept[other(axis)], side);
+    kept[axis][end] = await findEnd(model, page, box[axis], kept[other(axis)], side, isSheetsEnd);
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
+}
+
+const placesAlong = (line: number, across: Span, { axis }: Side): Place[] =>
+  range(...across).map((along) => (axis === 'X' ? [line, along] : [along, line]));
+
+/** Whether a box reaches to where its paper ends, as a sheet does on a table: beyond rulers the paper goes on. */
+function endsWithPaper({ cut, paper }: Page, count: number, span: Span, across: Span, side: Side): boolean {
+  const beyond = span[side.end] - (RULERS + 1) * inward(side);
+  if (beyond < 0 || beyond >= count) return false;
+  const places = placesAlong(beyond, across, side);
+  const isPaper = (place: Place) => colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER;
+  return places.filter(isPaper).length < places.length / 2;
 }
 
 /** The outermost line of a span's side that belongs to the chart. */
@@ -73,17 +90,20 @@ async function findEnd(
   span: Span,
   across: Span,
   side: Side,
+  isSheetsEnd: boolean,
 ): Promise<number> {
   let edge = span[side.end];
+  let bare = 0;
+  let foreign = 0;
   for (let line = edge; line >= span[0] && line <= span[1]; line += inward(side)) {
-    const places = range(...across).map(
-      (along): Place => (side.axis === 'X' ? [line, along] : [along, line]),
-    );
-    const holds = await judgeLine(model, page, places, side);
+    const holds = await judgeLine(model, page, placesAlong(line, across, side), side);
     if (holds === 'beads') break;
-    if (holds !== 'too little to tell') edge = line + inward(side);
+    if (holds === 'too little to tell') continue;
+    edge = line + inward(side);
+    if (holds === 'bare paper') bare++;
+    else foreign++;
   }
-  return edge;
+  return !isSheetsEnd && !foreign && bare > MARGIN ? span[side.end] : edge;
 }
 
 /** What an outer line of cells holds. */
