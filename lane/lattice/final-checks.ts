@@ -42,22 +42,24 @@ export async function checkLattice(
     }
   };
 
+  /** Codes that can be read prove the lattice right, whatever else speaks against it. */
+  const cutsCodesOf = async (next: GridGeometry) =>
+    sessions.cell !== undefined && (await cutsCodes(sessions.cell, image, loc, next));
+
   if (setting('GRID_PITCH2X') && depth < 2 && (!opts.forceGeom || depth > 0)) {
     const corrected = await attempt('PITCH2X', () => {
       const axes = pitch2xGuard(image, loc);
       const forceGeom = axes && [axes.X[0], axes.Y[0], axes.X[1], axes.Y[1]];
       return forceGeom && locateAgain({ ...opts, forceGeom, _p2x: depth + 1 });
     });
-    if (isLattice(corrected)) return corrected;
+    if (isLattice(corrected) && !(await cutsCodesOf(corrected))) return corrected;
   }
   if (opts.forceGeom || depth > 0) return loc;
 
   if (setting('RULER_GEOFIX')) {
     const measured = await attempt('RULERGEO', async () => {
       const between = rulerGeoFix(ctx, image, loc);
-      return between && sessions.cell && (await cutsCodes(sessions.cell, image, loc, between))
-        ? null
-        : between;
+      return between && !(await cutsCodesOf(between)) ? between : null;
     });
     if (measured) return { ...geometryOf(gridOf(measured)), rulerFixed: true };
   }

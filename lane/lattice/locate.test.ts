@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { testCharts } from '../../training/charts/test-charts.ts';
+import { readingModel } from '../cells/testing.ts';
 import type { Rgb } from '../colour/lab.ts';
 import { createContext, type EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
@@ -52,6 +53,13 @@ test('a pitch that cuts every bead in two is doubled', async () => {
   };
   expect(await find(CELL / 2)).toMatchObject(whole);
   expect(await find(CELL / 2, {}, testContext({ GRID_PITCH2X: '0' }))).toMatchObject({ cols: 40, rows: 40 });
+});
+
+test('a pitch stays when codes can be read in its cells, but not in those twice as large', async () => {
+  // Some of the small cells begin with print, none of the large ones does.
+  const cell = readingModel((name) => ({ code: 'A1', blank: name < 0x8000 ? 0 : 1 }));
+  const models = { ...lookingModels(marks(inSamples(CELL / 2), inSamples(START))), cell };
+  expect(await locate(testContext(), models, chart.rgb, SIZE, SIZE)).toMatchObject({ cols: 40, rows: 40 });
 });
 
 test('signs that columns are twice as wide as rows are high mislead', async () => {
