@@ -34,7 +34,8 @@ export async function settleSize(
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<SettledSize> {
-  const countByRulers = async () => (chipDigitText ? sizeByRulers(chipDigitText, image, loc, isPhoto) : null);
+  const countByRulers = async (everywhere: boolean) =>
+    chipDigitText ? sizeByRulers(chipDigitText, image, loc, everywhere) : null;
   try {
     for (const claim of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
       if (claim.loc === loc || (await keepsCodes(cell, image, loc, claim.loc)))
@@ -66,15 +67,15 @@ async function printedSizes(
   image: PixelImage,
   loc: GridGeometry,
   isPhoto: boolean,
-  countByRulers: () => Promise<RulerSize | null>,
+  countByRulers: (everywhere: boolean) => Promise<RulerSize | null>,
 ): Promise<Claim[]> {
   // Where a sheet is bent its rulers may miscount, so there its title is asked first.
-  const flat = isPhoto ? null : await countByRulers();
-  if (flat?.tells.X && flat.tells.Y) return [asTold(flat)];
+  const beside = isPhoto ? null : await countByRulers(false);
+  if (beside?.tells.X && beside.tells.Y) return [asTold(beside)];
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
   if (title?.cols === loc.cols && title.rows === loc.rows) return [{ loc, isWhole: true }];
-  const counted = isPhoto ? await countByRulers() : flat;
+  const counted = isPhoto || title ? await countByRulers(true) : beside;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) return resized(image, loc, counted, title);
   return counted ? [asTold(counted)] : [];
@@ -99,7 +100,7 @@ function resized(
   if (told && Math.max(Math.abs(cols - told.cols), Math.abs(rows - told.rows)) > NEAR)
     return [{ loc: counted.loc, isWhole: false }];
   const start = counted
-    ? { ...counted.loc, ...(counted.tells.X && { cols }), ...(counted.tells.Y && { rows }) }
+    ? { ...counted.loc, ...(counted.begins.X && { cols }), ...(counted.begins.Y && { rows }) }
     : (withSingleCells(found, { cols, rows }) ?? nearest(found, { cols, rows }));
   if (start.cols === cols && start.rows === rows) return [{ loc: start, isWhole: true }];
   const size = { cols, rows };

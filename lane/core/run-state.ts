@@ -12,6 +12,8 @@ export interface RunState {
   gridArb: { X?: number; Y?: number };
   /** What the chart's title declares of it, where that had to be read. */
   title: DeclaredSize | null;
+  /** How many beads it counts; most titles say that, also without a size. */
+  titleBeads: number | null;
   /** The rows of the legend's blocks that carry quantities, and how many blocks there are. */
   qtyRegion: { y0: number; y1: number; n: number } | null;
 }
@@ -19,5 +21,6 @@ export interface RunState {
 export const createRunState = (): RunState => ({
   gridArb: {},
   title: null,
+  titleBeads: null,
   qtyRegion: null,
 });

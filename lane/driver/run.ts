@@ -46,6 +46,7 @@ import {
   secondTrim,
   smallCells,
   strokes,
+  titleTotal,
   unattested,
   watermarkPocket,
 } from './stages/last-looks.ts';
@@ -114,6 +115,7 @@ export const CORRECTIONS: Stages = {
   printed: settlePrinted,
   'text-review': reviewKey,
   'text-reread': rereadAsText,
+  'title-total': titleTotal,
 };
 
 /**

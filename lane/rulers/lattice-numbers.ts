@@ -83,17 +83,15 @@ export async function findNumberedLines(
   const [first, last] = cellsWithin(along, length);
   const field = { image, axis, along, across, first, last };
   const [top, bottom] = cellsWithin(across, depth, CUT_OFF);
-  const reach = everywhere ? 2 : 1;
-  const isAtSide = (line: number) =>
-    Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count)) < reach;
+  const fromSide = (line: number) => Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count));
   const promising: Stretch[] = [];
   for (let line = top; line <= bottom; line++) {
-    const isBeside = isAtSide(line);
-    if (!everywhere && !isBeside) continue;
-    const stretch = evenlyPrinted(field, line, isBeside ? 1 : 2);
+    const isBeside = fromSide(line) < 2;
+    if (!everywhere && fromSide(line) > 1) continue;
+    const stretch = evenlyPrinted(field, line, 1);
     if (stretch && stretch.printed >= (isBeside ? PRINTED_BESIDE : PRINTED_MIN)) promising.push(stretch);
   }
-  promising.sort((a, b) => Number(isAtSide(b.line)) - Number(isAtSide(a.line)) || b.printed - a.printed);
+  promising.sort((a, b) => fromSide(a.line) - fromSide(b.line) || b.printed - a.printed);
   const cuts = promising.slice(0, LINES_READ).map((stretch) => cutStretch(field, stretch));
   // The first number is in the picture, or it can't tell where the grid begins.
   const zeros = await findFirsts(

@@ -3,7 +3,7 @@ import { heldOutFaces } from '../../training/charts/fonts.ts';
 import { chooseLook } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { ChartTruth } from '../../training/charts/truth.ts';
 import { nodeHost } from '../node/host.ts';
 import { sizeByRulers } from './size.ts';
 
@@ -56,11 +56,11 @@ test('numbers four pixels high are told by how they count', async () => {
 });
 
 test('rulers that number some cells only tell where the grid ends if they stand all around it', async () => {
-  const short = (lattice: GridGeometry) => ({ ...lattice, cols: 29 });
-  const { picture, truth } = chart(false);
-  expect(await sizeByRulers(model, picture, short(truth.lattice), true)).toBeNull();
+  const long = ({ lattice }: ChartTruth) => ({ ...lattice, cols: 31 });
+  const beside = chart(false);
+  expect(await sizeByRulers(model, beside.picture, long(beside.truth), true)).toBeNull();
   const around = chart(false, 32, ALL_AROUND);
-  expect(await sizeByRulers(model, around.picture, short(around.truth.lattice), true)).toMatchObject({
+  expect(await sizeByRulers(model, around.picture, long(around.truth), true)).toMatchObject({
     loc: { cols: 30, rows: 24 },
     tells: { X: true, Y: true },
   });

@@ -11,9 +11,12 @@ const AGREEING = 0.4;
 const ENOUGH = 10;
 const SMALLEST = 6;
 
-/** A lattice as the rulers around it have it, and along which axes they tell where it begins and ends. */
+/** A lattice as the rulers around it have it. */
 export interface RulerSize {
   loc: GridGeometry;
+  /** Along which axes they tell where it begins. */
+  begins: PerAxis<boolean>;
+  /** Along which axes they tell where it begins and ends. */
   tells: PerAxis<boolean>;
 }
 
@@ -34,6 +37,7 @@ export async function sizeByRulers(
   const spans = { X: spanOf(lattice.X, X, Y.rulers), Y: spanOf(lattice.Y, Y, X.rulers) };
   if (!spans.X || !spans.Y || Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
   const tells = { X: X.cells !== null || isBetween(Y.rulers), Y: Y.cells !== null || isBetween(X.rulers) };
+  const begins = { X: isBegun(spans.X, X, Y.rulers), Y: isBegun(spans.Y, Y, X.rulers) };
   const cut = ({ origin, pitch }: AxisCells, { first, count }: Cells): AxisCells => ({
     pitch,
     origin: origin + first * pitch,
@@ -41,9 +45,9 @@ export async function sizeByRulers(
   });
   const isAsFound = ({ first, count }: Cells, found: AxisCells) => first === 0 && count === found.count;
   if (isAsFound(spans.X, lattice.X) && isAsFound(spans.Y, lattice.Y))
-    return tells.X && tells.Y ? { loc, tells } : null;
+    return tells.X && tells.Y ? { loc, begins, tells } : null;
   const counted = geometryOf({ X: cut(lattice.X, spans.X), Y: cut(lattice.Y, spans.Y) });
-  return { loc: { ...counted, rocrFixed: true }, tells };
+  return { loc: { ...counted, rocrFixed: true }, begins, tells };
 }
 
 type Cells = Pick<NumberedLine, 'first' | 'count'>;
@@ -85,22 +89,26 @@ function spanOf(
   across: readonly NumberedLine[],
 ): Cells | null {
   const sparse = rulers.filter(({ step }) => step > 1);
-  const span = cells ?? besideRulers(found, across, sparse[0]?.first ?? 0);
+  const span = cells ?? besideRulers(found, across, sparse[0] ?? { first: 0, count: 0 });
   const isRight =
     across.every(({ line }) => line === span.first - 1 || line === span.first + span.count) &&
     sparse.every(({ first, count }) => first === span.first && count <= span.count);
   return isRight ? span : null;
 }
 
-/** An axis whose own rulers don't tell where it ends still ends at those of the other one. */
-function besideRulers({ count }: AxisCells, across: readonly NumberedLine[], start: number): Cells {
+/** An axis whose own rulers don't tell where it ends still ends at those of the other one, and not before their last number. */
+function besideRulers({ count }: AxisCells, across: readonly NumberedLine[], least: Cells): Cells {
   const lines = across.map(({ line }) => line);
   const before = lines.filter((line) => line < count / 2);
   const after = lines.filter((line) => line >= count / 2);
-  const first = before.length ? Math.max(...before) + 1 : start;
-  const end = after.length ? Math.min(...after) : count;
+  const first = before.length ? Math.max(...before) + 1 : least.first;
+  const end = after.length ? Math.min(...after) : Math.max(count, first + least.count);
   return { first, count: end - first };
 }
+
+/** Whether rulers tell where an axis begins: by their first number, or by standing before it. */
+const isBegun = ({ first }: Cells, { cells, rulers }: Believed, across: readonly NumberedLine[]): boolean =>
+  cells !== null || rulers.some(({ step }) => step > 1) || across.some(({ line }) => line === first - 1);
 
 /** Whether rulers stand on both sides of the grid, since no two stand on the same one. */
 const isBetween = (rulers: readonly NumberedLine[]): boolean => rulers.length > 1;

@@ -9,7 +9,7 @@ import { titleLines } from './title-lines.ts';
 const SMALL = 24;
 const ENLARGED = 3;
 
-/** Reads the line above the grid that names its columns and rows. */
+/** Reads the line above the grid that names its columns and rows, and notes how many beads it counts. */
 export async function readTitle(
   ctx: EngineContext,
   image: PixelImage,
@@ -29,6 +29,7 @@ export async function readTitle(
       .map((read, i) => (words[i].isGlued ? '' : ' ') + (read.conf >= 0.5 ? read.text : ''))
       .join('');
     trace(ctx, 'TITLE', () => text);
+    ctx.run.titleBeads ??= beadsIn(text);
     const declared = declaredIn(text, loc);
     if (declared) return declared;
   }
@@ -42,12 +43,16 @@ const FURTHEST = 2.2;
 
 type Size = Pick<GridGeometry, 'cols' | 'rows'>;
 
+const numberBefore = (text: string, word: string): number | null =>
+  Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
+
+const beadsIn = (text: string): number | null => numberBefore(text, '颗');
+
 /** What a line of text says of a chart of about the size found; null when it names none. */
 export function declaredIn(text: string, found: Size): DeclaredSize | null {
   // In a legend, every code has its "×" and a number.
   if ((text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) return null;
-  const numberBefore = (word: string) => Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
-  const total = numberBefore('颗');
+  const total = beadsIn(text);
   const distance = ({ cols, rows }: Size) =>
     Math.max(Math.abs(cols - found.cols), Math.abs(rows - found.rows));
   const isFar = (a: number, b: number) => Math.max(a, b) > FURTHEST * Math.min(a, b);
@@ -60,7 +65,9 @@ export function declaredIn(text: string, found: Size): DeclaredSize | null {
       return isPlausible && (isClear ? !isOther({ cols, rows }) : distance({ cols, rows }) <= NEAR);
     })
     .sort((a, b) => Number(b.isClear) - Number(a.isClear) || distance(a) - distance(b));
-  return best ? { cols: best.cols, rows: best.rows, colors: best.colors ?? numberBefore('色'), total } : null;
+  return best
+    ? { cols: best.cols, rows: best.rows, colors: best.colors ?? numberBefore(text, '色'), total }
+    : null;
 }
 
 interface PossibleSize extends Size {

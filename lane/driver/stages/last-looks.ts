@@ -71,3 +71,12 @@ export function abandoned(ctx: EngineContext, { grid, legend, reports }: Recogni
 export function watermarkPocket(ctx: EngineContext, { grid, legend, picture }: RecognitionRun): void {
   mendWatermarked(ctx, { image: picture, ...grid }, legend);
 }
+
+/** A total that is further off was misread, or counts something else. */
+const MISREAD = 1.2;
+
+/** Where the grid has more beads than the chart's title counts, a part of its key was taken for cells. */
+export function titleTotal({ run: { titleBeads } }: EngineContext, { grid }: RecognitionRun): void {
+  const beads = grid.codes.slice(0, grid.rows * grid.loc.cols).filter(Boolean).length;
+  if (titleBeads && beads > titleBeads && beads < MISREAD * titleBeads) grid.isSizeDoubted = true;
+}
