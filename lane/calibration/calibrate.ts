@@ -1,5 +1,5 @@
 import type { EngineContext } from '../core/context.ts';
-import type { ModelSessions } from '../core/sessions.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
@@ -21,11 +21,18 @@ export async function calibrate(
 ): Promise<Calibrated> {
   let loc = await focusOnCodes(cell, image, found);
   if (!found.rulerFixed && !setting('ROWCALIB_OFF')) loc = await followPrint(cell, image, loc, 'Y');
-  if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF')) {
-    const moved = await settleOrigin(cell, image, loc);
-    // Small codes in a corner are in the middle of their cells only now.
-    if (moved !== loc) loc = await focusOnCodes(cell, image, moved);
-  }
+  if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF'))
+    loc = await settleOnCodes(cell, image, loc);
   const settled = setting('COLCALIB') ? await followPrint(cell, image, loc, 'X') : loc;
   return { loc: settled, followsPrint: settled !== loc };
+}
+
+/** Moves a lattice to where its codes are read best; small ones in a corner are in the middle of their cells only then. */
+export async function settleOnCodes(
+  cell: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<GridGeometry> {
+  const moved = await settleOrigin(cell, image, loc);
+  return moved === loc ? loc : focusOnCodes(cell, image, moved);
 }

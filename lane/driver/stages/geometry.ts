@@ -1,5 +1,6 @@
 import { rescueByBeads } from '../../calibration/bead-rescue.ts';
-import { calibrate } from '../../calibration/calibrate.ts';
+import { calibrate, settleOnCodes } from '../../calibration/calibrate.ts';
+import { focusOnCodes } from '../../calibration/code-size.ts';
 import { followPrint } from '../../calibration/follow-print.ts';
 import { clarity } from '../../calibration/origin.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
@@ -76,7 +77,8 @@ async function settleGiven(
   const settled = settleLattice(brightnessOf(picture), given);
   const isMoved = (await clarity(cell, picture, given)) <= RATHER * (await clarity(cell, picture, settled));
   const rows = await followPrint(cell, picture, isMoved ? settled : given, 'Y');
-  return followPrint(cell, picture, rows, 'X');
+  const onPrint = await followPrint(cell, picture, rows, 'X');
+  return settleOnCodes(cell, picture, await focusOnCodes(cell, picture, onPrint));
 }
 
 /**
