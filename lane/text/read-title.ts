@@ -1,6 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { getSessionsLite } from '../core/model-sessions.ts';
 import type { DeclaredSize } from '../core/run-state.ts';
+import { showsStripes, withoutStripes } from '../image/screen-stripes.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { ppRecVariants, ppVocab } from './read.ts';
 import { titleLines } from './title-lines.ts';
@@ -16,15 +17,15 @@ export async function readTitle(
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<DeclaredSize | null> {
-  const { rgb, w } = image;
-  const lines = titleLines(image, loc, isPhoto);
+  const shown = isPhoto && showsStripes(image) ? aboveWithoutStripes(image, loc) : image;
+  const lines = titleLines(shown, loc, isPhoto);
   if (!lines.length) return null;
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
   const vocab = ppVocab(models.ppDict);
   for (const words of lines) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
-    const reads = await ppRecVariants(models.ppRec, vocab, rgb, w, words, [scale]);
+    const reads = await ppRecVariants(models.ppRec, vocab, shown.rgb, shown.w, words, [scale]);
     const text = reads
       .map((read, i) => (words[i].isGlued ? '' : ' ') + (read.conf >= 0.5 ? read.text : ''))
       .join('');
@@ -34,6 +35,12 @@ export async function readTitle(
     if (declared) return declared;
   }
   return null;
+}
+
+/** What a photographed screen shows above the grid, without the coloured stripes that pass for print. */
+function aboveWithoutStripes({ rgb, w, h }: PixelImage, { originY, pitchY }: GridGeometry): PixelImage {
+  const end = Math.min(h, Math.round(originY + 2 * pitchY));
+  return withoutStripes({ rgb: rgb.subarray(0, 3 * w * end), w, h: end });
 }
 
 /** Signs and blanks of small print are lost: then the numbers must be close to what was found. */
