@@ -45,6 +45,14 @@ test('on a watermarked chart a pale cell with light strokes is empty', async () 
   expect(await read(true)).toMatchObject({ codes: [null, 'F1'], wmBlanks: 1 });
 });
 
+test('what a photographed screen’s own pixels made of empty cells is no code', async () => {
+  const isStriped = (name: number) => name >= 100;
+  const model = readingModel((name) => ({ code: 'E11', blank: isStriped(name) || name === 2 ? 0.1 : 0.9 }));
+  const cells = [inkedCell(101), inkedCell(102), inkedCell(103)];
+  const read = await recognizeCells(testContext(), cells, { cell: model }, { cropSoft: (i) => inkedCell(i) });
+  expect(read.codes).toEqual([null, null, 'E11']);
+});
+
 /** 100 cells; the second model reads the first `flips` differently and is sure, the next `doubts` without the base being. */
 async function routed(flips: number, doubts: number, env: Record<string, string> = {}) {
   const base = readingModel((i) => ({ code: 'A1', margin: i >= flips && i < flips + doubts ? 0 : 12 }));

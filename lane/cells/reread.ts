@@ -44,6 +44,27 @@ export async function reread(
   }
 }
 
+/** Empties cells in which a photographed screen's own pixels passed for a code: without them nothing is left. */
+export async function emptyStriped(
+  { setting }: EngineContext,
+  { codes, logits }: CellRead,
+  model: ModelSession,
+  cropSoft: (index: number) => CellPatch,
+): Promise<void> {
+  const coded = [...codes.keys()].filter((i) => codes[i] !== null);
+  const chunk = setting('CELL_CHUNK');
+  for (let start = 0; start < coded.length; start += chunk) {
+    const batch = coded.slice(start, start + chunk);
+    const scores = await scoreCells(model, batch.map(cropSoft), CELL);
+    for (const [j, i] of batch.entries()) {
+      const blank = blankProbability(scores, j) ?? 0;
+      if (blank < setting('BLANK_TH')) continue;
+      codes[i] = null;
+      if (logits) logits.B[i] = blank;
+    }
+  }
+}
+
 /** Empties unsure cells that another model is certain are blank. */
 export async function veto(ctx: EngineContext, { cells, codes, logits }: CellRead): Promise<void> {
   const { setting } = ctx;

@@ -7,6 +7,8 @@ import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { showsStripes } from '../../image/screen-stripes.ts';
+import { softened } from '../../image/soften.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
@@ -29,6 +31,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const cells = cropCells(picture, loc);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
 
+  const soft = picture.taken && showsStripes(picture) ? softened(picture) : null;
   const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
   const read = await recognizeCells(ctx, grid.cells, models, {
     ...route,
@@ -36,6 +39,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     pitch: Math.min(loc.pitchX, loc.pitchY),
     isWatermarked: grid.wm !== null,
     cropCode: loc.codeMargin ? (index) => cropCode(picture, loc, index) : undefined,
+    cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
     cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
   });
   // On a photograph black cells may be what lies around the chart.
