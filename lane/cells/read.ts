@@ -9,7 +9,7 @@ import { isBlank, isPlain } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf, scoreCells } from './model.ts';
 import { CELL, cellMedian } from './patch.ts';
-import { emptyStriped, reread, veto } from './reread.ts';
+import { emptyNoisy, reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';
 
@@ -41,7 +41,7 @@ export interface ChartCells {
   isWatermarked?: boolean;
   /** The part of a cell that its code stands in, where that doesn't fill it. */
   cropCode?: ((index: number) => CellPatch) | undefined;
-  /** The same part without a photographed screen's own pixels, where the chart was on one. */
+  /** The same part without a camera's noise and a screen's own pixels, where the chart was photographed. */
   cropSoft?: ((index: number) => CellPatch) | undefined;
   /** A cell at twice the size. */
   cropLarge?: (index: number) => CellPatch;
@@ -84,7 +84,7 @@ export async function recognizeCells(
     blanked: [],
   };
   const wmBlanks = await mainRead(ctx, model, read, cropCode, isWatermarked, chart.pitch);
-  if (chart.cropSoft) await emptyStriped(ctx, read, model, chart.cropSoft);
+  if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
   voteByColour(read);

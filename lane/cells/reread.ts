@@ -44,8 +44,8 @@ export async function reread(
   }
 }
 
-/** Empties cells in which a photographed screen's own pixels passed for a code: without them nothing is left. */
-export async function emptyStriped(
+/** Empties cells in which a photograph's noise or a screen's own pixels passed for a code: without them nothing is left. */
+export async function emptyNoisy(
   { setting }: EngineContext,
   { codes, logits }: CellRead,
   model: ModelSession,

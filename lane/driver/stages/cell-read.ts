@@ -7,13 +7,15 @@ import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { showsStripes } from '../../image/screen-stripes.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
 import { clearlyNamed } from '../../legend/chips/named.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
+
+/** Softening a picture leaves nothing of codes in smaller cells. */
+const SOFTENED = 22;
 
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
@@ -31,12 +33,13 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const cells = cropCells(picture, loc);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
 
-  const soft = picture.taken && showsStripes(picture) ? softened(picture) : null;
+  const pitch = Math.min(loc.pitchX, loc.pitchY);
+  const soft = picture.taken && pitch >= SOFTENED ? softened(picture) : null;
   const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
   const read = await recognizeCells(ctx, grid.cells, models, {
     ...route,
     cols: loc.cols,
-    pitch: Math.min(loc.pitchX, loc.pitchY),
+    pitch,
     isWatermarked: grid.wm !== null,
     cropCode: loc.codeMargin ? (index) => cropCode(picture, loc, index) : undefined,
     cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
