@@ -3,7 +3,7 @@ import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { decodeFile } from '../image/decode.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { isLattice, isSquare } from '../lattice/geometry.ts';
+import { isLattice, isSquare, scaled } from '../lattice/geometry.ts';
 import { locate } from '../lattice/locate.ts';
 import type { Reading } from './reading.ts';
 import type { RunPicture } from './state.ts';
@@ -49,7 +49,7 @@ async function openChartRows(
   if (answer.ok && isSquare(answer) && answer.pitchY >= READABLE_PITCH) return null;
   const page = decodeFile(engine, file);
   const count = Math.min(h, Math.round(PAGE * page.w));
-  const chart = given ? enlarged(given, 1 / scale) : await findChart(engine, page, count);
+  const chart = given ? { ...given, ...scaled(given, 1 / scale) } : await findChart(engine, page, count);
   if (!chart || chart.rows * chart.pitchY > count) return null;
   const middle = chart.originY + (chart.rows * chart.pitchY) / 2;
   const { top, image } = rowsFrom(page, Math.round(middle - count / 2), count);
@@ -67,15 +67,6 @@ function isComplete({ answer, run: { picture } }: Reading): boolean {
   const end = top + picture.h;
   return (top === 0 || originY > top + pitchY) && (end === h || originY + rows * pitchY < end - pitchY);
 }
-
-const enlarged = ({ originX, originY, pitchX, pitchY, cols, rows }: GridGeometry, by: number) => ({
-  originX: by * originX,
-  originY: by * originY,
-  pitchX: by * pitchX,
-  pitchY: by * pitchY,
-  cols,
-  rows,
-});
 
 /** So many of a picture's rows from one on, or from as far down as there are enough. */
 function rowsFrom({ rgb, w, h }: PixelImage, from: number, count: number) {

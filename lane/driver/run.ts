@@ -5,6 +5,7 @@ import { decodeImage } from '../image/decode.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
+import { scaled } from '../lattice/geometry.ts';
 import type { LaneFullResult } from '../phone/result.ts';
 import type { ThinResult } from '../phone/thin/run.ts';
 import { readLongPage } from './long-screenshot.ts';
@@ -161,14 +162,10 @@ export async function openPicture(
 
 /** A lattice from outside in the pixels of the straightened picture; null when it can't be one. */
 function latticeIn(image: RgbImage, tilt: Tilt | null, given: GridGeometry): GridGeometry | null {
-  const { originX, originY, pitchX, pitchY, cols, rows } = given;
+  const { pitchX, pitchY, cols, rows } = given;
   if (!(pitchX > 0 && pitchY > 0 && cols > 0 && rows > 0)) return null;
-  const { scale } = image;
   const lattice = {
-    originX: originX * scale,
-    originY: originY * scale,
-    pitchX: pitchX * scale,
-    pitchY: pitchY * scale,
+    ...scaled(given, image.scale),
     // Counts from outside may be fractions.
     cols: Math.max(1, Math.trunc(cols)),
     rows: Math.max(1, Math.trunc(rows)),

@@ -49,4 +49,10 @@ export const SIDES = [TOP, BOTTOM, LEFT, RIGHT];
 /** The step from a side towards the box's middle. */
 export const inward = ({ end }: Side): number => (end === 0 ? 1 : -1);
 
+export type Place = readonly [column: number, row: number];
+
+/** The cells of a column (X) or row (Y), as far as a span of the other axis reaches. */
+export const cellsOf = (axis: Axis, line: number, [first, last]: Span): Place[] =>
+  Array.from({ length: last - first + 1 }, (_, i) => (axis === 'X' ? [line, first + i] : [first + i, line]));
+
 export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });

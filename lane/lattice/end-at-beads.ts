@@ -4,7 +4,18 @@ import { samplePrinted } from '../cells/sample.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
-import { type Box, copyBox, inward, type Lattice, other, SIDES, type Side, type Span } from './axis.ts';
+import {
+  type Box,
+  cellsOf,
+  copyBox,
+  inward,
+  type Lattice,
+  other,
+  type Place,
+  SIDES,
+  type Side,
+  type Span,
+} from './axis.ts';
 import { isPlainCell } from './borders.ts';
 import { geometryOf } from './geometry.ts';
 import { codeShare } from './printed-codes.ts';
@@ -24,8 +35,6 @@ const MARGIN = 2;
 const RULERS = 2;
 /** A key's blocks are never so many cells long. */
 const SIDE_BY_SIDE = 8;
-
-type Place = readonly [column: number, row: number];
 
 /** The cells of a picture's lattice, and what is known of the chart among them. */
 interface Page {
@@ -71,14 +80,11 @@ export async function endAtBeads(
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
 }
 
-const placesAlong = (line: number, across: Span, { axis }: Side): Place[] =>
-  range(...across).map((along) => (axis === 'X' ? [line, along] : [along, line]));
-
 /** Whether a box reaches to where its paper ends, as a sheet does on a table: beyond rulers the paper goes on. */
 function endsWithPaper({ cut, paper }: Page, count: number, span: Span, across: Span, side: Side): boolean {
   const beyond = span[side.end] - (RULERS + 1) * inward(side);
   if (beyond < 0 || beyond >= count) return false;
-  const places = placesAlong(beyond, across, side);
+  const places = cellsOf(side.axis, beyond, across);
   const isPaper = (place: Place) => colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER;
   return places.filter(isPaper).length < places.length / 2;
 }
@@ -96,7 +102,7 @@ async function findEnd(
   let bare = 0;
   let foreign = 0;
   for (let line = edge; line >= span[0] && line <= span[1]; line += inward(side)) {
-    const holds = await judgeLine(model, page, placesAlong(line, across, side), side);
+    const holds = await judgeLine(model, page, cellsOf(side.axis, line, across), side);
     if (holds === 'beads') break;
     if (holds === 'too little to tell') continue;
     edge = line + inward(side);

@@ -31,6 +31,16 @@ export const geometryOf = ({ X, Y }: Lattice): GridGeometry => ({
   phaseY: fold(Y.origin, Y.pitch),
 });
 
+type Place = Pick<GridGeometry, 'originX' | 'originY' | 'pitchX' | 'pitchY'>;
+
+/** Where a lattice's cells lie in a picture so many times as large. */
+export const scaled = ({ originX, originY, pitchX, pitchY }: Place, by: number): Place => ({
+  originX: originX * by,
+  originY: originY * by,
+  pitchX: pitchX * by,
+  pitchY: pitchY * by,
+});
+
 /** A cell is no longer than this, by its width. */
 const NEARLY_SQUARE = 1.25;
 

@@ -11,6 +11,7 @@ import {
   type Axis,
   type AxisCells,
   type Box,
+  cellsOf,
   copyBox,
   inward,
   type Lattice,
@@ -51,7 +52,7 @@ export async function keepCodes(
 const FEWEST = 2;
 const ENOUGH = 12;
 /** Most of a line's print are codes, unless it is a key's or a ruler's. */
-const MOSTLY = 0.6;
+const CODED_LINE = 0.6;
 
 /** Lets a box out over the lines of cells beside it in which beads' codes can be read. */
 export async function growOverCodes(
@@ -63,13 +64,10 @@ export async function growOverCodes(
   const loc = geometryOf(lattice);
   const grown = copyBox(box);
   const isCoded = async (axis: Axis, line: number): Promise<boolean> => {
-    const [first, last] = grown[other(axis)];
-    const cells = Array.from({ length: last - first + 1 }, (_, i) =>
-      axis === 'X' ? cropPlace(image, loc, line, first + i) : cropPlace(image, loc, first + i, line),
-    );
+    const cells = cellsOf(axis, line, grown[other(axis)]).map((place) => cropPlace(image, loc, ...place));
     const printed = cells.filter((cell) => !isBlank(cell));
     const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
-    return some.length >= FEWEST && (await codeShare(model, some)) >= MOSTLY;
+    return some.length >= FEWEST && (await codeShare(model, some)) >= CODED_LINE;
   };
   for (const side of SIDES) {
     const { axis, end } = side;
@@ -127,7 +125,7 @@ export const fitsCodes = async (
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
-): Promise<boolean> => (await codeShareOn(model, image, loc)) >= MOST;
+): Promise<boolean> => (await codeShareOn(model, image, loc)) >= CODED;
 
 async function codeShareOn(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
   const printed = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
@@ -135,10 +133,10 @@ async function codeShareOn(model: ModelSession, image: PixelImage, loc: GridGeom
 }
 
 /** The share of printed cells that are read where they hold codes: blurred ones aren't. */
-const MOST = 0.4;
+const CODED = 0.4;
 
 const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Promise<boolean> =>
-  (await codeShare(model, cells)) >= MOST;
+  (await codeShare(model, cells)) >= CODED;
 
 /** The share of cells whose code is surely read, and one that beads have. */
 export async function codeShare(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {

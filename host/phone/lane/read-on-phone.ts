@@ -1,3 +1,4 @@
+import { scaled } from '../../../lane/lattice/geometry.ts';
 import type { LaneFullResult } from '../../../lane/phone/result.ts';
 import { reviewOf } from '../../recognition/review.ts';
 import { runHiddenPage } from './hidden-page.ts';
@@ -26,15 +27,11 @@ export async function readOnPhone(
 
 /** The lattice in pixels of the picture that a person chose; the phone may have worked on a smaller one. */
 function inPicture(
-  { originX, originY, pitchX, pitchY }: LaneFullResult,
+  lattice: LaneFullResult,
   { w, sourceWidth, sourceHeight }: NonNullable<LaneResult['rgba']>,
 ) {
-  const factor = sourceWidth / w;
   return {
-    originX: originX * factor,
-    originY: originY * factor,
-    pitchX: pitchX * factor,
-    pitchY: pitchY * factor,
+    ...scaled(lattice, sourceWidth / w),
     imageW: sourceWidth,
     imageH: sourceHeight,
     scale: 1,

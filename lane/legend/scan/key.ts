@@ -5,6 +5,7 @@ import type { ModelSessions } from '../../core/sessions.ts';
 import { decodeFile } from '../../image/decode.ts';
 import { downscaleRGB } from '../../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { scaled } from '../../lattice/geometry.ts';
 import { latticeLegendBand } from '../legend-band.ts';
 import { gridBox } from '../read-key.ts';
 import { onWhitePaper } from '../white-paper.ts';
@@ -58,13 +59,17 @@ export async function scanForKey(
   if (band) {
     const large = inFullSize(ctx, upload, loc) ?? enlargedPage(ctx, page);
     const scale = large.w / page.w;
-    const found = await scan(large, enlarged(loc, scale), {
-      region: { y0: band.y0 * scale, y1: band.y1 * scale },
-      protDE: setting('LEG_PROT_DE'),
-      colorRecover: setting('LEG_COLOR_RECOVER'),
-      colorRecoverMargin: setting('LEG_COLOR_MARGIN'),
-      ...(setting('LEG_TRUST_BAND') && { supportDE: setting('LEG_SUP_DE') }),
-    });
+    const found = await scan(
+      large,
+      { ...loc, ...scaled(loc, scale) },
+      {
+        region: { y0: band.y0 * scale, y1: band.y1 * scale },
+        protDE: setting('LEG_PROT_DE'),
+        colorRecover: setting('LEG_COLOR_RECOVER'),
+        colorRecoverMargin: setting('LEG_COLOR_MARGIN'),
+        ...(setting('LEG_TRUST_BAND') && { supportDE: setting('LEG_SUP_DE') }),
+      },
+    );
     if (found && Object.keys(found.legend ?? {}).length >= setting('LEG_BAND_MINOUT'))
       return { ...found, scale };
   }
@@ -82,7 +87,7 @@ function inFullSize(
   try {
     const image = decodeFile(ctx, file);
     if (Math.max(image.w, image.h) > ctx.setting('LEG_NATIVE_MAXEDGE')) return null;
-    return onWhitePaper(image, gridBox(image, enlarged(loc, 1 / scale)));
+    return onWhitePaper(image, gridBox(image, { ...loc, ...scaled(loc, 1 / scale) }));
   } catch {
     return null;
   }
@@ -92,11 +97,3 @@ function enlargedPage({ setting }: EngineContext, page: PixelImage): PixelImage 
   const edge = Math.max(page.w, page.h) * setting('LEG_BANDLOC_K');
   return edge <= setting('LEGEND_UP_MAXPX') ? downscaleRGB(page, edge) : page;
 }
-
-const enlarged = (loc: GridGeometry, scale: number): GridGeometry => ({
-  ...loc,
-  originX: loc.originX * scale,
-  originY: loc.originY * scale,
-  pitchX: loc.pitchX * scale,
-  pitchY: loc.pitchY * scale,
-});

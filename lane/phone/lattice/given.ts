@@ -1,4 +1,5 @@
 import type { GridGeometry } from '../../image/types.ts';
+import { scaled } from '../../lattice/geometry.ts';
 import type { PhoneRun } from '../state.ts';
 
 /** The lattice that whoever started the run wants the chart read with, in pixels of the working picture. */
@@ -10,10 +11,7 @@ export function givenLattice({
   if (!given || !(given.cols >= 6)) return null;
   const scale = given.imageW ? picture.w / given.imageW : 1;
   return {
-    originX: given.originX * scale,
-    originY: given.originY * scale,
-    pitchX: given.pitchX * scale,
-    pitchY: given.pitchY * scale,
+    ...scaled(given, scale),
     cols: Math.trunc(given.cols),
     rows: Math.trunc(given.rows),
   };
