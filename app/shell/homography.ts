@@ -6,18 +6,21 @@ export interface Point {
 /** Top left, top right, bottom right, bottom left. */
 export type Corners = [Point, Point, Point, Point];
 
-export function cornersOf({
-  left,
-  top,
-  right,
-  bottom,
-}: Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>): Corners {
+export type Sides = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
+
+export function cornersOf({ left, top, right, bottom }: Sides): Corners {
   return [
     { x: left, y: top },
     { x: right, y: top },
     { x: right, y: bottom },
     { x: left, y: bottom },
   ];
+}
+
+/** The sides of the upright box around points. */
+export function boundsOf(points: readonly Point[]): Sides {
+  const [xs, ys] = [points.map(({ x }) => x), points.map(({ y }) => y)];
+  return { left: Math.min(...xs), top: Math.min(...ys), right: Math.max(...xs), bottom: Math.max(...ys) };
 }
 
 /** h0 … h7: a point (x, y) lands on ((h0·x + h1·y + h2) / w, (h3·x + h4·y + h5) / w) with w = h6·x + h7·y + 1. */

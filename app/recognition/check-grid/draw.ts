@@ -1,9 +1,10 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
-import { mapPoint } from '../../shell/homography.ts';
+import { cornersOf, mapPoint, solveHomography } from '../../shell/homography.ts';
 import { type Picture, pictureSize } from '../../shell/picture.ts';
 import type { RecognitionResult } from '../answer.ts';
 import { codeColor } from '../build-pattern.ts';
 import { placesOf } from '../lattice.ts';
+import { placePicture } from './place-picture.ts';
 
 interface CheckView {
   showFill: boolean;
@@ -16,7 +17,7 @@ const LINES = 'rgba(0, 170, 235, 0.9)'; // no chart prints its own lines in this
 const SMALL_CELL = 6;
 const BORDER = '#FF4D6D';
 
-/** The chart with the lattice that was found over it, fitted into a box of layout pixels. */
+/** The chart with the lattice that was found over it, in a box of layout pixels. */
 export function drawLatticeCheck(
   context: CanvasRenderingContext2D,
   box: { width: number; height: number },
@@ -24,22 +25,27 @@ export function drawLatticeCheck(
   result: RecognitionResult,
   view: CheckView,
 ): void {
-  const { width, height } = pictureSize(picture);
-  if (!width || !height) return;
-  const fit = Math.min(box.width / width, box.height / height);
-  const left = (box.width - width * fit) / 2;
-  const top = (box.height - height * fit) / 2;
-  context.setTransform(view.ratio, 0, 0, view.ratio, 0, 0);
+  const size = pictureSize(picture);
+  if (!size.width || !size.height) return;
+  const { cols = 0, rows = 0 } = result;
+  const onPicture = placesOf(result);
+  const cells = cornersOf({ left: 0, top: 0, right: cols, bottom: rows });
+  const chart = onPicture && cells.map(({ x, y }) => mapPoint(onPicture, x, y));
+  const toBox = placePicture(box, size, chart);
+  const toDevice = new DOMMatrix().scaleSelf(view.ratio);
+  context.setTransform(toDevice);
   context.fillStyle = '#FFFFFF';
   context.fillRect(0, 0, box.width, box.height);
-  context.drawImage(picture, left, top, width * fit, height * fit);
+  context.setTransform(toDevice.multiply(toBox));
+  context.drawImage(picture, 0, 0);
+  context.setTransform(toDevice);
 
-  const places = placesOf(result);
+  const corners = chart?.map((corner) => toBox.transformPoint(corner));
+  const places = corners && solveHomography(cells, corners);
   if (!places) return;
-  const { cols = 0, rows = 0 } = result;
   const place: Place = (column, row) => {
     const { x, y } = mapPoint(places, column, row);
-    return [left + x * fit, top + y * fit];
+    return [x, y];
   };
   if (view.showFill) fillCells(context, place, result);
   if (view.showGrid) drawLines(context, place, result, view.ratio);

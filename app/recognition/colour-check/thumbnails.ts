@@ -1,5 +1,5 @@
 import type { ChartSource } from '../../pattern/types.ts';
-import { mapPoint } from '../../shell/homography.ts';
+import { boundsOf, cornersOf, mapPoint } from '../../shell/homography.ts';
 import { loadPicture, type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
 import type { CheckBead } from './model.ts';
 
@@ -44,18 +44,30 @@ export function thumbnailOf({ x, y }: CheckBead): string | null {
   const place = `${x},${y}`;
   const known = cut.get(place);
   if (known || !source || !picture) return known ?? null;
+  const onChart = tileOnChart(source, x, y);
+  const tile = cornersOf({ left: 0, top: 0, right: SIDE, bottom: SIDE });
+  const cell = boundsOf(tile.map((corner) => onChart.transformPoint(corner)));
   const { width, height } = pictureSize(picture);
-  const side = Math.max(1, Math.round(source.cell));
-  const { x: centreX, y: centreY } = mapPoint(source.places, x + 0.5, y + 0.5);
-  const left = Math.max(0, Math.floor(centreX - side / 2));
-  const top = Math.max(0, Math.floor(centreY - side / 2));
-  const cropW = Math.min(width, Math.ceil(centreX + side / 2)) - left;
-  const cropH = Math.min(height, Math.ceil(centreY + side / 2)) - top;
+  const left = Math.max(0, Math.floor(cell.left));
+  const top = Math.max(0, Math.floor(cell.top));
+  const cropW = Math.min(width, Math.ceil(cell.right)) - left;
+  const cropH = Math.min(height, Math.ceil(cell.bottom)) - top;
   if (cropW < 2 || cropH < 2) return null;
   drawing ??= readableCanvas(SIDE, SIDE);
-  drawing.clearRect(0, 0, SIDE, SIDE);
-  drawing.drawImage(picture, left, top, cropW, cropH, 0, 0, SIDE, SIDE);
+  drawing.resetTransform();
+  drawing.fillStyle = '#FFFFFF';
+  drawing.fillRect(0, 0, SIDE, SIDE);
+  drawing.setTransform(onChart.inverse());
+  drawing.drawImage(picture, left, top, cropW, cropH, left, top, cropW, cropH);
   const thumbnail = drawing.canvas.toDataURL('image/jpeg', 0.85);
   cut.set(place, thumbnail);
   return thumbnail;
+}
+
+/** The map from a tile to its cell on the chart: a photograph may lie on its side, or lean, and is read upright. */
+function tileOnChart({ places }: ChartSource, x: number, y: number): DOMMatrix {
+  const [at, right, below] = [mapPoint(places, x, y), mapPoint(places, x + 1, y), mapPoint(places, x, y + 1)];
+  const along = [right.x - at.x, right.y - at.y];
+  const down = [below.x - at.x, below.y - at.y];
+  return new DOMMatrix([...[...along, ...down].map((length) => length / SIDE), at.x, at.y]);
 }
