@@ -64,7 +64,7 @@ test.each<[Partial<Record<Kind, number>>, object]>([
   ],
   [
     { read: 98, missed: 1, guessed: 1 },
-    { unread: [98, 99], unreadRatio: 0.02, readFailed: false },
+    { filled: 98, unread: [98, 99], unreadRatio: 0.02, readFailed: false },
   ],
   [
     { read: 97, missed: 3 },

@@ -73,6 +73,7 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
     ...answer,
     lowConfidence: answer.lowConfidence || run.grid.isSizeDoubted,
     grid,
+    filled: read,
     unread,
     unreadN: unread.length,
     ...reviewOf({ cols, rows, filled: read, unreadN: unread.length }),
