@@ -1,5 +1,6 @@
 import { applyCloudRecognizeGrid } from '../apply.ts';
 import { recognition } from '../session.ts';
+import { openColorCheck } from './colour-check.ts';
 
 const SIDE = 160;
 const PITCH = 18;
@@ -25,6 +26,7 @@ export async function measure() {
     pitchX: PITCH,
     pitchY: PITCH,
   });
+  openColorCheck();
   await nextFrame();
   await nextFrame();
   const opened = performance.now() - started;
