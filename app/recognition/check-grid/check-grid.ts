@@ -101,25 +101,20 @@ function confirmLattice(): void {
   road.confirm(result, chart, isApplied);
 }
 
-/** Leaves the check; also what the back key does. */
-export function leaveCheckGrid(): void {
+/** Leaves the check, for another way if there is one; also what the back key does. */
+export function leaveCheckGrid(goOn = () => {}): void {
   if (isApplied && !mayDropWork()) return;
   closeCheckGrid();
   if (isApplied && inBodyState('has-canvas')) services.exitEditorToHome?.(false);
+  goOn();
 }
 
 export function startCheckGrid(from: Road): void {
   road = from;
   onPress('cgConfirm', confirmLattice);
-  onPress('cgBack', leaveCheckGrid);
-  onPress('cgRetake', () => {
-    closeCheckGrid();
-    road.retake();
-  });
-  onPress('cgManual', () => {
-    closeCheckGrid();
-    road.alignByHand();
-  });
+  onPress('cgBack', () => leaveCheckGrid());
+  onPress('cgRetake', () => leaveCheckGrid(road.retake));
+  onPress('cgManual', () => leaveCheckGrid(road.alignByHand));
   for (const id of ['cgToggleFill', 'cgToggleGrid']) {
     byId(id, HTMLInputElement).addEventListener('change', drawCheckGrid);
   }
