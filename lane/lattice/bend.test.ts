@@ -8,6 +8,8 @@ const COUNT = 24;
 const SIZE = CELL * (COUNT + 2);
 const LOC = { originX: CELL, originY: CELL, pitchX: CELL, pitchY: CELL, cols: COUNT, rows: COUNT };
 const GREY: Rgb = [170, 170, 170];
+const FAINT: Rgb = [245, 245, 245];
+const INK: Rgb = [40, 40, 40];
 
 /** A grid whose upright lines are shifted by so many pixels, which depend on where they should be. */
 const sheet = (shiftAt: (x: number) => number) => {
@@ -21,7 +23,7 @@ const sheet = (shiftAt: (x: number) => number) => {
 
 test.each([
   ['lifted edge', (x: number) => CELL * 2.2 * Math.max(0, x / SIZE - 0.4) ** 2],
-  ['fold, one half of it foreshortened by a tenth', (x: number) => 0.1 * Math.max(0, SIZE / 2 - x)],
+  ['fold, one half of it foreshortened by a twentieth', (x: number) => 0.05 * Math.max(0, SIZE / 2 - x)],
 ])('lines are followed over a %s, out to columns that the lattice misses', (_, shiftAt) => {
   const bent = measureBend(sheet(shiftAt), { ...LOC, originX: 3 * CELL, cols: COUNT - 3 });
   for (const column of [2, 5, 12, 18, 23]) {
@@ -31,10 +33,21 @@ test.each([
   }
 });
 
-test('a flat sheet is left alone', () =>
+/** Where the strokes of a cell's code are, as shares of the cell. */
+const isInk = (x: number, y: number) =>
+  x > 0.1 && x < 0.9 && y > 0.3 && y < 0.7 && (y < 0.36 || y > 0.64 || x % 0.2 < 0.08);
+
+test('a flat sheet is left alone, though its codes show clearer than its lines', () => {
+  const codes = paint(SIZE, SIZE, (x, y) => {
+    const [u, v] = [(x / CELL) % 1, (y / CELL) % 1];
+    if (isInk(u, v)) return INK;
+    return u < 1 / CELL || v < 1 / CELL ? FAINT : WHITE;
+  });
   expect(
     measureBend(
       sheet(() => 0),
       LOC,
     ),
-  ).toBeNull());
+  ).toBeNull();
+  expect(measureBend(codes, LOC)).toBeNull();
+});

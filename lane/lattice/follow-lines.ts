@@ -1,7 +1,7 @@
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
 import type { Axis, AxisCells } from './axis.ts';
+import { inCommon, likenessAt, normalised } from './likeness.ts';
 import { createMesh, type Mesh, type Run, runAround, shiftAt } from './line-mesh.ts';
 
 /** Cells from one place at which lines are looked for to the next, and how many around it are looked at. */
@@ -10,14 +10,13 @@ const AROUND = 2;
 /** Places looked at beyond a lattice's ends: a bent sheet's outer cells may lie further out than it says. */
 const BEYOND = 2;
 const MARGIN = BEYOND * STEP;
-/** Lines lie off where their neighbours point to by no more, in pitches, and seldom by so much. */
+/** Cells lie off where their neighbours point to by no more, in pitches, and seldom by so much. */
 const STRAY = 0.3;
 const SELDOM = 0.3;
-/** Lines that stand out less from what lies beside them prove nothing. */
-const CLEAR = 1.15;
-/** Beyond the lattice's ends they must be clearer, and by this share of what is usual inside. */
-const CLEAR_BEYOND = 1.3;
-const ALIKE = 0.3;
+/** Of a lattice's length at either end: a bent sheet's outer cells lie too far off to tell what cells look like. */
+const OUTER = 0.15;
+/** Cells that look less like the usual one prove nothing. */
+const CLEAR = 0.6;
 /** Enough places to tell a sheet's shape by, and the share of all that must be clear. */
 const ENOUGH = 20;
 const MOST = 0.4;
@@ -29,8 +28,16 @@ const SMOOTH = 0.95;
 const WIDE = 3;
 /** Strong edges count no more than those of a faint line. */
 const MAX_EDGE = 12;
-/** Where cells are looked at across their lines: above and below their codes. */
-const BESIDE_CODES = [0.08, 0.12, 0.16, 0.2, 0.24, 0.28, 0.72, 0.76, 0.8, 0.84, 0.88, 0.92];
+/** Where cells are looked at across their lines: mostly above and below their codes. */
+const BESIDE_CODES = [0.08, 0.16, 0.24, 0.76, 0.84, 0.92];
+
+/** Where the edges around a place look most like the usual ones. */
+interface Match {
+  shift: number;
+  /** Up to 1. */
+  likeness: number;
+  edges: Float64Array;
+}
 
 /** By how many pitches a lattice's lines are shifted from where they should be. */
 export interface Shifts {
@@ -56,25 +63,29 @@ export function followLines(
   const columns = Math.floor(along.count / STEP) + 1 + 2 * BEYOND;
   const rows = Math.floor((across.count - 1) / STEP) + 1 + 2 * BEYOND;
   const mesh = createMesh(columns, rows);
-  /** How clear the lines at a place are; 0 when they don't count. */
-  const follow = (place: number, least: number): number => {
+  const follow = (place: number, usual: Float64Array): Match | null => {
     const [line, cell] = [(place % columns) * STEP - MARGIN, Math.floor(place / columns) * STEP];
     const expected = runAround(mesh, place);
-    const { shift, clearness } = findLines(edges, along, line, cell, expected);
-    const isClear = clearness >= least;
-    mesh.shifts[place] = isClear ? shift : expected.shift;
+    const match = findShift(edges, usual, along, line, cell, expected);
+    const isClear = match.likeness >= CLEAR;
+    mesh.shifts[place] = isClear ? match.shift : expected.shift;
     mesh.isClear[place] = Number(isClear);
-    return isClear ? clearness : 0;
+    return isClear ? match : null;
   };
+  const followAll = (usual: Float64Array): Match[] =>
+    inside.map((place) => follow(place, usual)).filter((match) => match !== null);
 
   const places = fromTheMiddle(columns, rows);
   const inside = places.filter((place) => isInside(mesh, place));
-  for (const place of inside) follow(place, CLEAR);
-  // Now that all neighbours are known, each place is found more exactly.
-  const clearnesses = inside.map((place) => follow(place, CLEAR)).filter(Boolean);
-  if (clearnesses.length < Math.max(ENOUGH, MOST * inside.length) || !dropMisled(mesh, inside)) return null;
-  const least = Math.max(CLEAR_BEYOND, 1 + ALIKE * (upperMedian(clearnesses) - 1));
-  for (const place of places) if (!isInside(mesh, place)) follow(place, least);
+  const rough = followAll(usualEdges(edges, along, across.count));
+  // Now that all neighbours are known, and what cells look like everywhere, each place is found more exactly.
+  const usual = inCommon(
+    rough.map((match) => match.edges),
+    Math.round(along.pitch),
+  );
+  const matches = followAll(usual);
+  if (matches.length < Math.max(ENOUGH, MOST * inside.length) || !dropMisled(mesh, inside)) return null;
+  for (const place of places) if (!isInside(mesh, place)) follow(place, usual);
   return {
     at: (u, v) => shiftAt(mesh, u / STEP + BEYOND, (v - 0.5) / STEP + BEYOND),
     most: Math.max(...inside.map((place) => Math.abs(mesh.shifts[place]))),
@@ -125,29 +136,49 @@ function edgesWithin({ rgb, w, h }: PixelImage, axis: Axis, across: AxisCells, c
   return steps.map((change, i) => Math.max(Math.abs(change), Math.abs(lines[i])));
 }
 
+/**
+ * Where edges lie around a line, half a cell to either side, as the lattice was found. Codes show there, too: they stand
+ * in the same place of every cell, and often clearer than its lines.
+ */
+function usualEdges(edges: Float32Array[], { origin, pitch, count }: AxisCells, rows: number): Float64Array {
+  const size = Math.round(pitch);
+  const cells: Float32Array[] = [];
+  for (let j = Math.floor(OUTER * rows); j < (1 - OUTER) * rows; j++) {
+    for (let i = Math.floor(OUTER * count); i < (1 - OUTER) * count; i++) {
+      const first = Math.round(origin + (i - 0.5) * pitch);
+      cells.push(edges[j + MARGIN].subarray(first, first + size));
+    }
+  }
+  return inCommon(cells, size);
+}
+
 /** By how many pitches the lines around a place are shifted, searched around what is expected there. */
-function findLines(
+function findShift(
   edges: Float32Array[],
+  usual: Float64Array,
   { origin, pitch }: AxisCells,
   line: number,
   cell: number,
   expected: Run,
-): { shift: number; clearness: number } {
+): Match {
   const reach = Math.max(1, Math.round(STRAY * pitch));
-  const sums = new Float64Array(2 * (reach + WIDE) + 1);
+  const sums = new Float64Array(2 * reach + usual.length);
   for (let j = Math.max(0, cell - AROUND); j <= Math.min(edges.length - 1, cell + AROUND); j++) {
     for (let i = line - AROUND; i <= line + AROUND; i++) {
       const shift = expected.shift + (expected.along * (i - line) + expected.across * (j - cell)) / STEP;
-      const first = Math.round(origin + (i + shift) * pitch) - reach - WIDE;
+      const first = Math.round(origin + (i - 0.5 + shift) * pitch) - reach;
       for (let k = 0; k < sums.length; k++) sums[k] += edges[j][first + k] ?? 0;
     }
   }
-  // A line is seen from some pixels on either side: it lies in their middle.
-  const likely = Float64Array.from({ length: 2 * reach + 1 }, (_, k) => {
-    const around = sums.subarray(k, k + 2 * WIDE + 1).reduce((a, b) => a + b, 0);
-    return around * (1 - SELDOM * ((k - reach) / reach) ** 2);
-  });
-  const top = likely.indexOf(Math.max(...likely));
-  const mean = likely.reduce((a, b) => a + b, 0) / likely.length;
-  return { shift: expected.shift + (top - reach) / pitch, clearness: likely[top] / (mean || 1) };
+  let best = { k: 0, likeness: 0 };
+  for (let k = -reach; k <= reach; k++) {
+    const likeness = likenessAt(sums, reach + k, usual) * (1 - SELDOM * (k / reach) ** 2);
+    if (likeness > best.likeness) best = { k, likeness };
+  }
+  const found = sums.subarray(reach + best.k, reach + best.k + usual.length);
+  return {
+    shift: expected.shift + best.k / pitch,
+    likeness: best.likeness,
+    edges: normalised(found),
+  };
 }

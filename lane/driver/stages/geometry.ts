@@ -96,7 +96,8 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   const clearness = (image: PixelImage, on: GridGeometry) => readingClearness(sessions.cell, image, on);
   if ((await clearness(flat, found)) < (await clearness(picture, loc)) - NOISE) return loc;
   run.picture = flat;
-  return found;
+  // Rows and columns that only now were found may lie further out than lines were followed.
+  return found.cols > loc.cols || found.rows > loc.rows ? flatten(ctx, run, found) : found;
 }
 
 /** On a photographed screen its own dots would pass for lines, and hide the chart's. */
