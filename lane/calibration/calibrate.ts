@@ -4,6 +4,7 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
+import { CLEAR, readingClearness } from './reading-direction.ts';
 
 export interface Calibrated {
   loc: GridGeometry;
@@ -19,6 +20,7 @@ export async function calibrate(
   found: GridGeometry,
   keepsOrigin: boolean,
 ): Promise<Calibrated> {
+  if ((await readingClearness(cell, image, found)) >= CLEAR) return { loc: found, followsPrint: false };
   let loc = await focusOnCodes(cell, image, found);
   if (!found.rulerFixed && !setting('ROWCALIB_OFF')) loc = await followPrint(cell, image, loc, 'Y');
   if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF'))

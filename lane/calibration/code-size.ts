@@ -1,12 +1,10 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { isSquare } from '../lattice/geometry.ts';
-import { readingClearness } from './reading-direction.ts';
+import { CLEAR, readingClearness } from './reading-direction.ts';
 
 /** Shares of a cell to leave off on each side, the smaller one first: the other may cut long codes off. */
 const MARGINS = [0.14, 0.21];
-/** Where so many codes are read clearly, they are large enough. */
-const CLEAR = 0.9;
 /** Cells are cut closer only where that makes so many codes clear, and so many more than before. */
 const READABLE = 0.5;
 const GAIN = 1.1;

@@ -1,14 +1,14 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { readingClearness } from './reading-direction.ts';
+import { CLEAR, readingClearness } from './reading-direction.ts';
 
-/** Where so many codes are read clearly, the lattice follows them. */
-const CLEAR = 0.9;
 /** Where hardly any are, something else is wrong. */
 const SOME = 0.05;
 /** How much more must become clear for the lattice to be stretched. */
 const GAIN = 1.15;
 const LEAST_GAIN = 0.08;
+/** Codes that run out of their cells are lost at the far end: in the last quarter so many less are clear than in the first. */
+const LOST = 0.75;
 /** Cells by which the last column or row may lie away from its codes. */
 const MOST = 1;
 const STEP = 1 / 6;
@@ -26,8 +26,17 @@ export async function followPrint(
 ): Promise<GridGeometry> {
   const now = await readingClearness(model, image, loc);
   if (now >= CLEAR || now < SOME) return loc;
-  const pitch = `pitch${axis}` as const;
-  const count = axis === 'X' ? loc.cols : loc.rows;
+  const [pitch, origin, lines] =
+    axis === 'X' ? (['pitchX', 'originX', 'cols'] as const) : (['pitchY', 'originY', 'rows'] as const);
+  const count = loc[lines];
+  const quarter = Math.ceil(count / 4);
+  const clearFrom = (line: number) =>
+    readingClearness(model, image, {
+      ...loc,
+      [origin]: loc[origin] + line * loc[pitch],
+      [lines]: quarter,
+    });
+  if ((await clearFrom(count - quarter)) > LOST * (await clearFrom(0))) return loc;
   let best = { loc, clear: Math.max(GAIN * now, now + LEAST_GAIN) };
   for (let end = -MOST; end <= MOST + STEP / 2; end += STEP) {
     const next = { ...loc, [pitch]: loc[pitch] * (1 + end / count) };

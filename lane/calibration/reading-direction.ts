@@ -13,6 +13,8 @@ import { mean } from '../math/numeric.ts';
 const UPRIGHT = 5.5;
 /** No chart upside down comes near this on average, though some codes read as others then, C18 as B10. */
 const SURELY_UPRIGHT = 8;
+/** Where so many codes are read clearly, they stand in the middle of their cells, and are large enough. */
+export const CLEAR = 0.9;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const SOME = 0.4;
 const CLEARER = 1.5;

@@ -47,7 +47,11 @@ test('on a watermarked chart a pale cell with light strokes is empty', async () 
 
 test('what a photographed screen’s own pixels made of empty cells is no code', async () => {
   const isStriped = (name: number) => name >= 100;
-  const model = readingModel((name) => ({ code: 'E11', blank: isStriped(name) || name === 2 ? 0.1 : 0.9 }));
+  const model = readingModel((name) => ({
+    code: 'E11',
+    margin: 3,
+    blank: isStriped(name) || name === 2 ? 0.1 : 0.9,
+  }));
   const cells = [inkedCell(101), inkedCell(102), inkedCell(103)];
   const read = await recognizeCells(testContext(), cells, { cell: model }, { cropSoft: (i) => inkedCell(i) });
   expect(read.codes).toEqual([null, null, 'E11']);

@@ -44,6 +44,9 @@ export async function reread(
   }
 }
 
+/** Noise is never read with such a margin. */
+const PRINTED = 4;
+
 /** Empties cells in which a photograph's noise or a screen's own pixels passed for a code: without them nothing is left. */
 export async function emptyNoisy(
   { setting }: EngineContext,
@@ -51,16 +54,17 @@ export async function emptyNoisy(
   model: ModelSession,
   cropSoft: (index: number) => CellPatch,
 ): Promise<void> {
-  const coded = [...codes.keys()].filter((i) => codes[i] !== null);
+  if (!logits) return;
+  const unsure = unsureCells(codes, logits, PRINTED);
   const chunk = setting('CELL_CHUNK');
-  for (let start = 0; start < coded.length; start += chunk) {
-    const batch = coded.slice(start, start + chunk);
+  for (let start = 0; start < unsure.length; start += chunk) {
+    const batch = unsure.slice(start, start + chunk);
     const scores = await scoreCells(model, batch.map(cropSoft), CELL);
     for (const [j, i] of batch.entries()) {
       const blank = blankProbability(scores, j) ?? 0;
       if (blank < setting('BLANK_TH')) continue;
       codes[i] = null;
-      if (logits) logits.B[i] = blank;
+      logits.B[i] = blank;
     }
   }
 }
