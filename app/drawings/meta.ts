@@ -4,6 +4,7 @@ import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
 import { readHex } from '../pattern/colour.ts';
 import { MOST_CELLS } from '../pattern/shared-grid.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
+import { unreadCells } from '../pattern/unread.ts';
 import { maybe } from '../shell/maybe.ts';
 
 export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';
@@ -46,6 +47,18 @@ const savedCell = (cell: unknown): Bead | null => {
   return { name: typeof name === 'string' ? name : hex, hex };
 };
 
+/** Cells of a chart that nobody has read yet, and where they are seen. */
+const underReview = v.object({
+  unread: v.array(v.number()),
+  chart: v.object({
+    img: v.string(),
+    firstX: v.number(),
+    firstY: v.number(),
+    cell: v.number(),
+    places: v.pipe(v.array(v.number()), v.length(8)),
+  }),
+});
+
 const pixelData = v.pipe(
   v.object({
     pixelColors: longList<unknown[] | null>(),
@@ -54,9 +67,11 @@ const pixelData = v.pipe(
     gridH: side,
     cellSize: v.fallback(v.pipe(v.number(), v.minValue(1)), 14),
     blockSize: maybe(v.number()),
+    underReview: maybe(underReview),
   }),
   v.check(({ gridW, gridH }) => gridW * gridH <= MOST_CELLS),
-  v.transform(({ pixelColors, colorMap, gridW: cols, gridH: rows, cellSize, blockSize }): PixelData => {
+  v.transform(({ pixelColors, colorMap, gridW: cols, gridH: rows, ...saved }): PixelData => {
+    const { cellSize, blockSize, underReview } = saved;
     const row = (gy: number) => Array.from({ length: cols }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
     return {
       cols,
@@ -65,6 +80,11 @@ const pixelData = v.pipe(
       pixelColors: Array.from({ length: rows }, (_, gy) => row(gy)),
       colorMap: new Map(Object.entries(colorMap).filter(([key, { hex }]) => readHex(key) && readHex(hex))),
       ...(blockSize ? { blockSize } : {}),
+      ...(underReview && {
+        ccSrc: underReview.chart,
+        unread: new Set(underReview.unread),
+        reviewedBlank: new Set<number>(),
+      }),
     };
   }),
 );
@@ -148,7 +168,8 @@ export const isOfPhoto = ({ mode, filter, photo }: DrawingMeta): boolean =>
 /** The metadata as plain data for a JSON text. */
 export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
   if (!pixelData) return meta;
-  const { pixelColors, colorMap, cols, rows, cellSize, blockSize } = pixelData;
+  const { pixelColors, colorMap, cols, rows, cellSize, blockSize, ccSrc: chart } = pixelData;
+  const unread = unreadCells(pixelData);
   // Cells may be entries of the palette, which carry more than a drawing needs.
   const plain = (cell: Bead | null) => cell && { name: cell.name, hex: cell.hex };
   return {
@@ -162,6 +183,7 @@ export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
       gridH: rows,
       cellSize,
       blockSize,
+      underReview: unread.length && typeof chart?.img === 'string' ? { unread, chart } : undefined,
     },
   };
 }

@@ -81,7 +81,10 @@ async function applyDrawing(
   else if (meta && isOfPhoto(meta)) await reopenDrawing(meta, picture);
 }
 
-/** Leads a pattern straight to the guide, the photo page or the consumption page. False for all other drawings. */
+/**
+ * Leads a pattern straight to the guide, the photo page or the consumption page, and one with unread cells to their
+ * review. False for all other drawings.
+ */
 function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | null): boolean {
   const { mode, status, inBeading, pixelData, progress = null, boardSize, anchorPos } = meta;
   const isBeading = inBeading && pixelData;
@@ -99,6 +102,7 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
     };
   }
   if (isBeading) services.openBeadingPage?.({ boardSize, anchorPos });
+  else if (isDraft && pixelData?.unread?.size) services.goOnReviewing?.();
   else if (isDraft) services.reopenPhotoPage?.();
   else startBeading();
   return true;

@@ -98,6 +98,24 @@ test('unread cells hold up the end until each is judged, and an undone judgement
   expect(isOpen('colorCheckPage')).toBe(false);
 });
 
+test('a review that was left goes on where it was, from the drawings', async () => {
+  const unread = { unread: [2, 3], unreadN: 2, grid: ['A1', 'A1', null, null] };
+  await recognise({ ...READ, ...unread, ok: false, readFailed: true, canReviewPartial: true });
+  await eventually(() => {
+    find('#cgConfirm').click();
+    expect(isOpen('colorCheckPage')).toBe(true);
+  });
+  find('.tile').click();
+  find('#ccChips button:nth-child(2)').click();
+  back();
+  back();
+  find('[data-source=mine]').click();
+  await eventually(() => find('#myDrawingsPage .work').click());
+  await eventually(() => expect(isOpen('colorCheckPage')).toBe(true));
+  expect(text('#ccInfo')).toContain('1 色 · 3 颗 · 1 格读不出');
+  await eventually(() => expect(find('.tile').style.backgroundImage).toContain('url'));
+});
+
 test('a chart that could not be read says so, and a picture that is gone does not stop a good reading', async () => {
   await recognise({ ...READ, unread: [], unreadN: 3 });
   expect(text('#rfStat')).toBe('4×1 共 4 格，其中 3 格（约 75%）读不出来');

@@ -67,6 +67,8 @@ export interface Services {
   openBpSrcPage(options?: { afterFailure: boolean }): void;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
+  /** Opens the colour check of a pattern that was put away while cells of its chart were unread. */
+  goOnReviewing(): void;
   /** Forgets the chart that was read, before a new creation. */
   resetRecognition(): void;
 

@@ -175,6 +175,11 @@ export function startColourCheck(from: { back(): void }): void {
     colourCheck.sel.clear();
     renderColorCheck();
   };
+  services.goOnReviewing = () => {
+    // What the last chart declared says nothing of this one.
+    services.resetRecognition?.();
+    openColorCheck();
+  };
   startTiles();
   startAssignSheet(ccReplaceSelected);
   onPress('ccBack', () => closeColorCheck(true));

@@ -2,6 +2,7 @@ import { editor } from '../../canvas/state.ts';
 import { countBead } from '../../pattern/counts.ts';
 import { markCell } from '../../pattern/edit.ts';
 import type { Bead, ColorMap, PixelData } from '../../pattern/types.ts';
+import { isUnread } from '../../pattern/unread.ts';
 import { codeColor } from '../build-pattern.ts';
 
 export const BLANK = '空';
@@ -36,7 +37,7 @@ export function ccBeadsFromPixelData(): CheckBead[] {
   return pattern.pixelColors.flatMap((row, y) =>
     row.map((cell, x): CheckBead => {
       const id = y * pattern.cols + x;
-      const unread = !cell && !!pattern.unread?.has(id) && !pattern.reviewedBlank?.has(id);
+      const unread = isUnread(pattern, id);
       return { id, x, y, hex: cell?.hex ?? null, key: cell?.name ?? (unread ? UNREAD : BLANK), unread };
     }),
   );
