@@ -1,4 +1,4 @@
-import { codeKey } from '../colour/codes.ts';
+import { beadName, codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { CellPatch } from '../image/types.ts';
@@ -108,7 +108,7 @@ function printSigns(
   const strength = Math.max(PRINT, 2 * upperMedian(empty.map((i) => markIn(cells[i]))));
   const isIn: CellTest = (i) => markIn(cells[i]) > strength;
   const isCode: CellTest = (i) =>
-    MARD.has(codeKey(codes[i] ?? '')) && (!logits || readMargin(logits.L, logits.N, i) >= SURE);
+    MARD.has(beadName(codeKey(codes[i] ?? ''))) && (!logits || readMargin(logits.L, logits.N, i) >= SURE);
   const isCodes: PrintSigns['isCodes'] = (line) => {
     const printed = line.filter((i) => codes[i] || isIn(i));
     return printed.length > 0 && printed.filter(isCode).length >= CODES * printed.length;

@@ -13,3 +13,6 @@ export const codeKey = (text: string): string => normCode(text) ?? text;
 /** A code as it stands printed in a cell: a number below 10 may have been written with two digits. */
 export const printedCode = (letter: number, number: number, twoDigits: boolean): string =>
   LETTERS[letter] + String(number).padStart(twoDigits ? 2 : 1, '0');
+
+/** The bead that a code stands for: the cell models know single letters only, and read the G of "ZG2" as a 6. */
+export const beadName = (code: string): string => code.replace(/^Z6(?=[1-8]$)/, 'ZG');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import { PALETTES } from '../palettes.ts';
-import { normCode, printedCode } from './codes.ts';
+import { beadName, normCode, printedCode } from './codes.ts';
 import { famAbstain } from './family.ts';
 import { dERGB, srgb2labM } from './gate-distance.ts';
 import { barHueDh, barHueOf, palHue } from './hue.ts';
@@ -22,6 +22,10 @@ test('codes are compared without case and zeros; two letters are no code', () =>
     'H5',
     'Z12',
   ]);
+});
+
+test('what the cell models make of two letters names the bead', () => {
+  expect(['Z61', 'Z68', 'Z69', 'A6'].map(beadName)).toEqual(['ZG1', 'ZG8', 'Z69', 'A6']);
 });
 
 test('the colour of gates has its own white', () => {

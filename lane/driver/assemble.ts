@@ -1,3 +1,4 @@
+import { beadName } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import { cornersMoved, latticeMoved } from '../image/straighten.ts';
 import { type Answered, CORRECTIONS, type Corrections, type ReadChart, type Reason } from './result.ts';
@@ -26,16 +27,16 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     pitchX: loc.pitchX,
     pitchY: loc.pitchY,
     ...(taken && { corners: cornersMoved({ ...grid.loc, rows: grid.rows }, taken.at) }),
-    grid: grid.codes,
+    grid: grid.codes.map((code) => code && beadName(code)),
     filled: grid.filled,
     ...(grid.wm && { wmBlank: { base: grid.wm.base, blanks: grid.wmBlanks } }),
     legendTrimmed: grid.trimmed,
     edgeCleared: grid.edgeCleared,
-    legend: legend.declared,
-    ...(legend.blockOf && { blockOf: legend.blockOf }),
+    legend: legend.declared && byBead(legend.declared),
+    ...(legend.blockOf && { blockOf: byBead(legend.blockOf) }),
     legendDbg: legend.source,
-    ...(legend.unverified.size > 0 && { legendUnverified: [...legend.unverified] }),
-    ...(legend.printed.size > 0 && { legendQtyOcr: [...legend.printed] }),
+    ...(legend.unverified.size > 0 && { legendUnverified: [...legend.unverified].map(beadName) }),
+    ...(legend.printed.size > 0 && { legendQtyOcr: [...legend.printed].map(beadName) }),
     route,
     lowConfidence: isDoubtful(run),
     ...(reports.consensus && { consensus: reports.consensus }),
@@ -44,6 +45,9 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     ...answered(ctx, run),
   };
 }
+
+const byBead = <Value>(byCode: Record<string, Value>): Record<string, Value> =>
+  Object.fromEntries(Object.entries(byCode).map(([code, value]) => [beadName(code), value]));
 
 const correctionsOf = (reports: RecognitionRun['reports']): Corrections =>
   Object.fromEntries(

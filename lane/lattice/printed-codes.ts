@@ -3,7 +3,7 @@ import { readMargin } from '../cells/logits.ts';
 import { blankProbability, codeOf, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
 import { samplePrinted } from '../cells/sample.ts';
-import { codeKey } from '../colour/codes.ts';
+import { beadName, codeKey } from '../colour/codes.ts';
 import { MARD } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
@@ -144,6 +144,6 @@ export async function codeShare(model: ModelSession, cells: readonly CellPatch[]
   const isCode = (_: CellPatch, i: number): boolean =>
     (blankProbability(scores, i) ?? 0) < 0.5 &&
     readMargin(scores.letter, scores.num, i) >= 2 &&
-    MARD.has(codeKey(codeOf(scores, i)));
+    MARD.has(beadName(codeKey(codeOf(scores, i))));
   return cells.filter(isCode).length / cells.length;
 }
