@@ -46,8 +46,9 @@ const GAP = 12;
 const MORE = 3;
 /** A cell's rim, where lines may run. */
 const EDGE = 0.15;
-/** A ruler at a picture's edge may lack so much of its depth. */
+/** A ruler at a picture's edge may lack so much of its depth, and its last cell a little of its length. */
 const CUT_OFF = 0.3;
+const CUT_SHORT = 0.08;
 const LINES_READ = 12;
 const VOTES_MIN = 6;
 /** Rulers that number every fifth cell only or every tenth have few numbers, with nothing between them. */
@@ -80,7 +81,7 @@ export async function findNumberedLines(
   const along = lattice[axis];
   const across = lattice[axis === 'X' ? 'Y' : 'X'];
   const [length, depth] = axis === 'X' ? [image.w, image.h] : [image.h, image.w];
-  const [first, last] = cellsWithin(along, length);
+  const [first, last] = cellsWithin(along, length, CUT_SHORT);
   const field = { image, axis, along, across, first, last };
   const [top, bottom] = cellsWithin(across, depth, CUT_OFF);
   const fromSide = (line: number) => Math.min(Math.abs(line + 0.5), Math.abs(line + 0.5 - across.count));
@@ -109,7 +110,7 @@ export async function findNumberedLines(
 }
 
 /** The first and the last cell of an endless lattice that lie inside the picture, but for a share of them. */
-const cellsWithin = ({ origin, pitch }: AxisCells, size: number, cutOff = 0): [number, number] => [
+const cellsWithin = ({ origin, pitch }: AxisCells, size: number, cutOff: number): [number, number] => [
   Math.ceil(-origin / pitch - cutOff),
   Math.floor((size - origin) / pitch + cutOff) - 1,
 ];
@@ -227,8 +228,9 @@ interface CutStretch extends PrintedCells {
 function cutStretch(field: Field, stretch: Stretch): CutStretch {
   const { image, axis, along, across } = field;
   const { line, first, last } = stretch;
-  const start = Math.round(along.origin + first * along.pitch);
-  const end = Math.round(along.origin + (last + 1) * along.pitch);
+  const length = axis === 'X' ? image.w : image.h;
+  const start = Math.max(0, Math.round(along.origin + first * along.pitch));
+  const end = Math.min(length, Math.round(along.origin + (last + 1) * along.pitch));
   const side = Math.round(sideOf(field, line));
   const sideEnd = Math.floor(sideOf(field, line) + across.pitch);
   const [direction, window] =

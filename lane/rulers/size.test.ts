@@ -48,6 +48,14 @@ test.each([
   expect((await sizeByRulers(model, picture, truth.lattice, true))?.loc).toBe(truth.lattice);
 });
 
+test('a ruler counts its last cell, too, where the picture ends a hair before that does', async () => {
+  const { picture, truth } = chart(true);
+  const { originY, pitchY, rows } = truth.lattice;
+  const h = Math.ceil(originY + rows * pitchY) - 1;
+  const cut = { ...picture, h, rgb: picture.rgb.subarray(0, 3 * picture.w * h) };
+  expect((await sizeByRulers(model, cut, truth.lattice, false))?.loc).toBe(truth.lattice);
+});
+
 test('numbers four pixels high are told by how they count', async () => {
   const { picture, truth } = chart(true, 15);
   expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 29 }, false)).toMatchObject({
