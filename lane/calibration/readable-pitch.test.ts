@@ -18,6 +18,8 @@ const locateAgain = async ({ forceGeom: [pitchX, pitchY, x, y] = [] }: LocateOpt
   rows: Math.round((18 * 22) / pitchY),
 });
 
+const openModel = () => nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
+
 test.each([
   ['with half the pitch', 11, 11, 0],
   ['with a third of the pitch', 22 / 3, 22 / 3, 0],
@@ -25,11 +27,17 @@ test.each([
   ['with too long a pitch downwards', 22, 36, 0],
   ['half a cell off both ways', 22, 22, -11],
 ])('a lattice %s is corrected, since no code can be read', async (_, pitchX, pitchY, off) => {
-  const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
+  const model = await openModel();
   const { originX, originY } = lattice;
   const wrong = await locateAgain({ forceGeom: [pitchX, pitchY, originX + off, originY + off] });
   const found = await findReadable(model, chart, wrong, locateAgain);
   expect(found).toMatchObject({ pitchX: 22, pitchY: 22, cols: 20, rows: 18 });
   expect(Math.abs((found?.originY ?? 0) - lattice.originY)).toBeLessThan(4);
   expect(await findReadable(model, chart, lattice, locateAgain)).toBeNull();
+});
+
+test('a lattice surely on its lines stays where codes stand in the corners of their cells', async () => {
+  const { originX, originY, pitchX, pitchY } = lattice;
+  const beside = { ...lattice, originX: originX + pitchX / 6, originY: originY + pitchY / 3, isSure: true };
+  expect(await findReadable(await openModel(), chart, beside, locateAgain)).toBeNull();
 });

@@ -2,6 +2,7 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
+import { settleOnCodes } from './calibrate.ts';
 import { focusOnCodes } from './code-size.ts';
 import { settleOrigin } from './origin.ts';
 import { readingClearness } from './reading-direction.ts';
@@ -25,7 +26,9 @@ export async function findReadable(
   const now = await readingClearness(model, image, loc);
   if (now >= UNREADABLE) return null;
   const closer = await focusOnCodes(model, image, loc);
-  if (closer !== loc && (await readingClearness(model, image, closer)) >= UNREADABLE) return null;
+  // Where no doubt is left of its lines, only the codes may stand beside the middle of their cells.
+  const onCodes = loc.isSure ? await settleOnCodes(model, image, closer) : closer;
+  if (onCodes !== loc && (await readingClearness(model, image, onCodes)) >= UNREADABLE) return null;
   const coarse = joinedInThrees(loc);
   const least = Math.max(READABLE, 2 * now);
   let clearest = Math.max(least, await readingClearness(model, image, coarse));
