@@ -20,7 +20,7 @@ const PAGE = 1.7;
 const READABLE = 0.3;
 
 /** A picture to read, and the lattice that a person laid on it. */
-interface Opened {
+export interface Opened {
   picture: RunPicture;
   given: GridGeometry | null;
 }

@@ -101,6 +101,13 @@ test.each([0, 1, 2])(
   },
 );
 
+test('a lattice that a person laid on a chart photographed on its side is read upright', async () => {
+  const photo = quarterTurned(decodePNG(HEART, 1e9), 3);
+  const lattice = { originX: 61, originY: photo.h - 481, pitchX: 22, pitchY: 22, cols: 18, rows: 20 };
+  const chart = (await recognize(ctx({}, { decoders: { png: () => photo } }), HEART, lattice)) as ReadChart;
+  expect(drawn(chart)).toBe(PICTURE);
+});
+
 test('a lattice that a person confirmed is taken as given', async () => {
   const part = { originX: 62, originY: 82, pitchX: 22, pitchY: 22, cols: 3.9, rows: 4 };
   const chart = (await recognize(ctx(), HEART, part)) as ReadChart;

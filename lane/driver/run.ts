@@ -1,14 +1,16 @@
+import { quartersToUpright } from '../calibration/reading-direction.ts';
 import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { brightened } from '../image/brighten.ts';
 import { decodeImage } from '../image/decode.ts';
+import { latticeTurned } from '../image/quarter-turn.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
 import { scaled } from '../lattice/geometry.ts';
 import type { LaneFullResult } from '../phone/result.ts';
 import type { ThinResult } from '../phone/thin/run.ts';
-import { readLongPage } from './long-screenshot.ts';
+import { type Opened, readLongPage } from './long-screenshot.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
 import type { RecognitionResult } from './result.ts';
 import { readAppKey, readLowerKey, renameMisread } from './stages/app-legend.ts';
@@ -54,10 +56,10 @@ import {
 import { legendRead } from './stages/legend-read.ts';
 import { readAgain } from './stages/read-again.ts';
 import { decideRoute } from './stages/route.ts';
-import { findTilt, straightened } from './stages/straighten.ts';
+import { findTilt, straightened, turned } from './stages/straighten.ts';
 import { stripEmbed } from './stages/strip-embed.ts';
 import { rereadAsText, reviewKey } from './stages/text-review.ts';
-import type { RunMarks, RunPicture } from './state.ts';
+import type { RunMarks } from './state.ts';
 import { readFast } from './thin-route.ts';
 
 type Stages = Readonly<Record<string, Stage>>;
@@ -143,7 +145,17 @@ export async function recognizeOpenly(
   // A pitch without a size is no lattice, yet whoever gives one saw lines.
   const marks: RunMarks = geomOverride && geomOverride.pitchX > 0 ? { byLines: true } : {};
   const opened = await openPicture(engine, imgBuf, geomOverride);
-  return readLongPage(engine, opened, (part) => readPicture(engine, stages, { ...part, marks, t0 }));
+  return readLongPage(engine, opened, async (part) =>
+    readPicture(engine, stages, { ...(await setUpright(engine, part)), marks, t0 }),
+  );
+}
+
+/** A person lays the lattice on the picture as it is, also when that was photographed on its side. */
+async function setUpright(engine: EngineContext, { picture, given }: Opened): Promise<Opened> {
+  const { cell } = await getSessions(engine);
+  const quarters = given ? await quartersToUpright(cell, picture, given) : 0;
+  if (!given || !quarters) return { picture, given };
+  return { picture: turned(picture, quarters), given: latticeTurned(given, picture, quarters) };
 }
 
 /** An uploaded picture, set upright, and a lattice of its pixels where that lies then. */
@@ -151,7 +163,7 @@ export async function openPicture(
   engine: EngineContext,
   imgBuf: Uint8Array,
   lattice: GridGeometry | null,
-): Promise<{ picture: RunPicture; given: GridGeometry | null }> {
+): Promise<Opened> {
   engine.host.progress?.({ stage: 'prep' });
   await getSessions(engine);
   const image = brightened(await decodeImage(engine, imgBuf));

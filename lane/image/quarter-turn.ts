@@ -1,4 +1,4 @@
-import type { Move, PixelImage } from './types.ts';
+import type { GridGeometry, Move, PixelImage } from './types.ts';
 
 /** Turns a picture clockwise by quarters. */
 export function quarterTurned({ rgb, w, h }: PixelImage, quarters: number): PixelImage {
@@ -24,4 +24,16 @@ export function beforeTurn(w: number, h: number, quarters: number): Move {
     const [turnedX, turnedY] = back(x, y);
     return [turnedY, h - turnedX];
   };
+}
+
+/** A lattice on a picture of `w` × `h` pixels, where it lies once that is turned. */
+export function latticeTurned(
+  { originX, originY, pitchX, pitchY, cols, rows }: GridGeometry,
+  { w, h }: Pick<PixelImage, 'w' | 'h'>,
+  quarters: number,
+): GridGeometry {
+  if (quarters === 0) return { originX, originY, pitchX, pitchY, cols, rows };
+  const left = h - originY - rows * pitchY;
+  const turned = { originX: left, originY: originX, pitchX: pitchY, pitchY: pitchX, cols: rows, rows: cols };
+  return latticeTurned(turned, { w: h, h: w }, quarters - 1);
 }
