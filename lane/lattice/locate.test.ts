@@ -32,13 +32,13 @@ const CELL = 40;
 const BEAD: Rgb = [220, 60, 60];
 
 /** 20 rows of beads with a printed code on each and white lines between them. */
-const drawChart = (width: number) =>
-  paint(SIZE, SIZE, (x, y) => {
-    const [u, v] = [(x - START) % width, (y - START) % CELL];
-    const outside = Math.min(x, y) < START || Math.max(x, y) >= SIZE - START;
-    if (outside || u < 2 || v < 2 || u === width - 1 || v === CELL - 1) return WHITE;
-    return Math.abs(u - width / 2) < 8 && v > 14 && v < 25 ? [20, 20, 20] : BEAD;
-  });
+const colourAt = (x: number, y: number, width = CELL): Rgb => {
+  const [u, v] = [(x - START) % width, (y - START) % CELL];
+  const outside = Math.min(x, y) < START || Math.max(x, y) >= SIZE - START;
+  if (outside || u < 2 || v < 2 || u === width - 1 || v === CELL - 1) return WHITE;
+  return Math.abs(u - width / 2) < 8 && v > 14 && v < 25 ? [20, 20, 20] : BEAD;
+};
+const drawChart = (width: number) => paint(SIZE, SIZE, (x, y) => colourAt(x, y, width));
 const chart = drawChart(CELL);
 const inSamples = (pixels: number) => (pixels * SAMPLES) / SIZE;
 const find = (pitch: number, opts: LocateOptions = {}, ctx: EngineContext = testContext()) =>
@@ -60,6 +60,33 @@ test('a pitch stays when codes can be read in its cells, but not in those twice 
   const cell = readingModel((name) => ({ code: 'A1', blank: name < 0x8000 ? 0 : 1 }));
   const models = { ...lookingModels(marks(inSamples(CELL / 2), inSamples(START))), cell };
   expect(await locate(testContext(), models, chart.rgb, SIZE, SIZE)).toMatchObject({ cols: 40, rows: 40 });
+});
+
+test.each([
+  ['stays where the boundary model is sure of it', 100, 20],
+  ['is cut off where it isn’t', 1, 18],
+])('an outer ring so dark that its lines can’t be seen %s', async (_, sureness, cells) => {
+  const { rgb } = paint(SIZE, SIZE, (x, y) => {
+    const [column, row] = [Math.floor((x - START) / CELL), Math.floor((y - START) / CELL)];
+    const isOn = (from: number, to: number) => Math.min(column, row) >= from && Math.max(column, row) <= to;
+    if (isOn(1, 18) || !isOn(0, 19)) return colourAt(x, y);
+    const code = 10 + ((column + 2 * row) % 4) * 5;
+    return x % CELL > 10 && x % CELL < 10 + code && y % CELL > 12 && y % CELL < 28
+      ? [60, 0, 0]
+      : [160, 10, 10];
+  });
+  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
+  const bound: ModelSession = {
+    async run(inputs) {
+      const { mask } = await models.bound.run(inputs);
+      return { mask: { ...mask, data: mask.data.map((score) => sureness * score) } };
+    },
+  };
+  const cell = readingModel(() => ({ code: 'A1', blank: 1 }));
+  // The ring could be one of rulers, too.
+  const ctx = testContext({ RULER_GEOFIX: '0' });
+  const found = await locate(ctx, { ...models, bound, cell }, rgb, SIZE, SIZE);
+  expect(found).toMatchObject({ cols: cells, rows: cells });
 });
 
 test('signs that columns are twice as wide as rows are high mislead', async () => {

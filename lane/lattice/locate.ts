@@ -15,6 +15,7 @@ import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
 import { findMaskBox } from './mask-box.ts';
+import { growOverGround } from './own-ground.ts';
 import { growOverCodes, keepCodes } from './printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
@@ -88,21 +89,32 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
     box = maskBox;
   }
-  const lined = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
-  trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
-  if (sessions.cell) {
-    box = lined
-      ? await keepCodes(sessions.cell, image, lattice, box, lined)
-      : await endAtBeads(sessions.cell, image, lattice, box);
-  }
-  // Where there is no doubt of the edges, no codes need to be read beside them.
-  box = await growOut(judged.isClear ? undefined : sessions.cell, image, lattice, box);
-  trace(ctx, 'EMPTY', () => JSON.stringify(box));
+  const ended = await settleEdges(search, lattice, box, judged.isClear);
   const { X = 9, Y = 9 } = ctx.run.gridArb;
   // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-  const isSure = lined !== null && judged.isClear && isSameBox(box, maskBox) && Math.min(X, Y) >= SURE_PITCH;
-  const loc = { ...cutOut(lattice, box), isSure, modelled: cutOut(lattice, maskBox) };
+  const isSure =
+    judged.isClear && ended.isLined && isSameBox(ended.box, maskBox) && Math.min(X, Y) >= SURE_PITCH;
+  const loc = { ...cutOut(lattice, ended.box), isSure, modelled: cutOut(lattice, maskBox) };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
+}
+
+/** Moves a box's edges to where the chart's lines or beads end, and tells whether lines bear it out as it was. */
+async function settleEdges(
+  { ctx, sessions: { cell }, image }: Search,
+  lattice: Lattice,
+  box: Box,
+  isClear: boolean,
+): Promise<{ box: Box; isLined: boolean }> {
+  const lined = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
+  trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
+  let ended = box;
+  if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
+  else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box);
+  // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
+  const grown = await growOut(isClear ? undefined : cell, image, lattice, isClear ? box : ended);
+  const settled = growOverGround(image, lattice, grown);
+  trace(ctx, 'EMPTY', () => JSON.stringify(settled));
+  return { box: settled, isLined: lined !== null && isSameBox(ended, box) };
 }
 
 /** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
