@@ -4,6 +4,7 @@ import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
 import { settleOnCodes } from './calibrate.ts';
 import { focusOnCodes } from './code-size.ts';
+import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
 import { readingClearness } from './reading-direction.ts';
 
@@ -29,6 +30,11 @@ export async function findReadable(
   // Where no doubt is left of its lines, only the codes may stand beside the middle of their cells.
   const onCodes = loc.isSure ? await settleOnCodes(model, image, closer) : closer;
   if (onCodes !== loc && (await readingClearness(model, image, onCodes)) >= UNREADABLE) return null;
+  if (isSquare(loc)) {
+    // Codes may run out of their cells though these are right.
+    const onPrint = await followPrint(model, image, await followPrint(model, image, loc, 'Y'), 'X');
+    if (onPrint !== loc && (await readingClearness(model, image, onPrint)) >= UNREADABLE) return null;
+  }
   const coarse = joinedInThrees(loc);
   const least = Math.max(READABLE, 2 * now);
   let clearest = Math.max(least, await readingClearness(model, image, coarse));

@@ -1,7 +1,17 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
-import { type Axis, type AxisLattice, type Box, type Lattice, type PerAxis, SIDES } from './axis.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type AxisLattice,
+  type Box,
+  type Lattice,
+  type PerAxis,
+  SIDES,
+} from './axis.ts';
+import { findByBeads } from './bead-pitch.ts';
+import { refitUnlined } from './bead-refit.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
 import { endAtBeads } from './end-at-beads.ts';
 import { buildFeatures } from './features.ts';
@@ -23,6 +33,10 @@ import { type AxisScan, scanAxis } from './scan.ts';
 /** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
 const CLEAR = 6;
 const SURE_PITCH = 0.45;
+/** With less of a lead the pitch is as often wrong as right. */
+const UNSURE_PITCH = 0.3;
+/** Cells that moved by more of their length may hold something else than the boundary model saw. */
+const SAME_CELL = 0.25;
 /** Larger lattices teach a model nothing new. */
 const EXPORT_MAX = 241;
 
@@ -39,6 +53,8 @@ interface Search {
   soft: PixelImage;
   scans: PerAxis<AxisScan>;
   axes: PerAxis<AxisLattice>;
+  /** The axes were fitted to the chart's lines and beads. */
+  isFitted?: true;
 }
 
 /** Finds the lattice of a chart's cells in a picture. */
@@ -59,7 +75,14 @@ export async function locate(
   };
   const X = await find('X');
   const Y = await find('Y');
-  return X && Y ? locateOn({ ctx, sessions, image, soft, scans, axes: { X, Y } }, opts) : null;
+  const search = { ctx, sessions, image, soft, scans };
+  // A photograph's grain has edges, too.
+  const isFlat = soft.rgb === rgb;
+  const { X: x = 9, Y: y = 9 } = ctx.run.gridArb;
+  const axes = isFlat && !opts.forceGeom && Math.min(x, y) < UNSURE_PITCH ? findByBeads(image) : null;
+  trace(ctx, 'BEADS', () => JSON.stringify(axes));
+  if (axes) return locateOn({ ...search, axes, isFitted: true }, opts);
+  return X && Y ? locateOn({ ...search, axes: { X, Y } }, opts) : null;
 }
 
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
@@ -78,7 +101,13 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const { maskBox } = judged;
   let { lattice, printedBox: box } = judged;
   if (!setting('LINE_REFINE_OFF')) {
-    lattice = refitToLines(ctx, search.scans, lattice, box);
+    const isForced = forced.length > 0;
+    const onLines = search.isFitted && !isForced ? lattice : refitToLines(ctx, search.scans, lattice, box);
+    lattice = search.isFitted || isForced ? onLines : refitUnlined(image, lattice, onLines, maskBox);
+    if (!isNear(onLines, lattice, maskBox)) {
+      const fitted = { X: phaseOf(lattice.X), Y: phaseOf(lattice.Y) };
+      return locateOn({ ...search, axes: fitted, isFitted: true }, opts);
+    }
     if (setting('LINE_EXT')) {
       box = extendOverLines(image, lattice, box);
       trace(ctx, 'LINEREFINE', () => JSON.stringify(box));
@@ -116,6 +145,15 @@ async function settleEdges(
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return { box: settled, isLined: lined !== null && isSameBox(ended, box) };
 }
+
+const phaseOf = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, origin];
+
+/** Whether a lattice that was fitted to a picture still has the same cells in a box. */
+const isNear = (before: Lattice, fitted: Lattice, box: Box): boolean =>
+  SIDES.every(({ axis, end }) => {
+    const place = ({ [axis]: { origin, pitch } }: Lattice) => origin + (box[axis][end] + end) * pitch;
+    return Math.abs(place(before) - place(fitted)) <= SAME_CELL * before[axis].pitch;
+  });
 
 /** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
 async function growOut(

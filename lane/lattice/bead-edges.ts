@@ -1,0 +1,57 @@
+import { luma601 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
+import { type Axis, type Span, strides } from './axis.ts';
+
+/** A change of brightness by less is noise. */
+const FAINTEST = 4;
+/** One black stroke of a code is no edge, however strong. */
+const MOST_CHANGE = 40;
+/** In how many places along its side each cell is looked at: a code's strokes never reach over all of them. */
+const ALONG = 8;
+
+/** How much the brightness changes at each place of an axis along whole sides of cells, within a band of the picture. */
+export function edgesAlong(
+  { rgb, w, h }: PixelImage,
+  axis: Axis,
+  pitch: number,
+  [start, end]: Span = [0, Number.POSITIVE_INFINITY],
+): Float32Array {
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  const changes = new Float32Array(size);
+  // Per place, on how many lines in a row the picture has been changing the same way, and by how much in all.
+  const lengths = new Int32Array(size);
+  const sums = new Float32Array(size);
+  const endRun = (place: number) => {
+    if (lengths[place] >= ALONG) changes[place] += Math.abs(sums[place]);
+    lengths[place] = 0;
+    sums[place] = 0;
+  };
+  for (let line = Math.max(0, start); line < Math.min(acrossSize, end); line += pitch / ALONG) {
+    let before = 0;
+    for (let place = 0; place < size; place++) {
+      const i = 3 * (place * step + Math.floor(line) * acrossStep);
+      const light = luma601(rgb[i], rgb[i + 1], rgb[i + 2]);
+      const change = Math.max(-MOST_CHANGE, Math.min(MOST_CHANGE, light - before));
+      before = light;
+      const isSeen = Math.abs(change) >= FAINTEST;
+      if (lengths[place] && !(isSeen && change * sums[place] > 0)) endRun(place);
+      if (!isSeen || !place) continue;
+      lengths[place]++;
+      sums[place] += change;
+    }
+  }
+  for (let place = 0; place < size; place++) endRun(place);
+  // Many edges tell more than a long one, which may be that of something else.
+  return changes.map(Math.sqrt);
+}
+
+/** Each place with what lies around it, the less the further. */
+export function blurred(values: Float32Array, reach: number): Float32Array {
+  const most = Math.floor(reach);
+  return values.map((_, at) => {
+    let sum = 0;
+    for (let away = -most; away <= most; away++)
+      sum += (values[at + away] ?? 0) * (1 - Math.abs(away) / (reach + 1));
+    return sum;
+  });
+}
