@@ -1,6 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../glyph/ink.ts';
-import { upperMedian } from '../math/numeric.ts';
 import type { PixelImage } from './types.ts';
 
 /** The places of a box's pixels, row by row, without those beyond the picture's edge. */
@@ -24,8 +23,14 @@ export function commonestColour(rgb: Uint8Array, pixels: Int32Array): Rgb {
 }
 
 /** The middle level of each channel: print on a block doesn't move it. */
-export function medianColour({ rgb }: PixelImage, pixels: Int32Array): Rgb {
-  const middle = (channel: number) => upperMedian(pixels.map((pixel) => rgb[3 * pixel + channel]));
+export function medianColour({ rgb }: Pick<PixelImage, 'rgb'>, pixels: Int32Array): Rgb {
+  const middle = (channel: number) => {
+    const counts = new Uint32Array(256);
+    for (const pixel of pixels) counts[rgb[3 * pixel + channel]]++;
+    let level = 0;
+    for (let seen = counts[0]; pixels.length && seen <= pixels.length >> 1; seen += counts[level]) level++;
+    return level;
+  };
   return [middle(0), middle(1), middle(2)];
 }
 

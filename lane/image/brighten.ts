@@ -18,7 +18,8 @@ export function brightened<Picture extends PixelImage>(picture: Picture): Pictur
 }
 
 function lightestOf(rgb: Uint8Array): number {
-  const lights: number[] = [];
-  for (let i = 0; i < rgb.length; i += 3 * STEP) lights.push(Math.max(rgb[i], rgb[i + 1], rgb[i + 2]));
-  return lights.sort((one, other) => other - one)[Math.floor(LITTLE * lights.length)];
+  const lights = new Uint8Array(Math.ceil(rgb.length / (3 * STEP)));
+  for (let i = 0, at = 0; i < lights.length; i++, at += 3 * STEP)
+    lights[i] = Math.max(rgb[at], rgb[at + 1], rgb[at + 2]);
+  return lights.sort().at(-1 - Math.floor(LITTLE * lights.length)) ?? 0;
 }

@@ -81,20 +81,16 @@ export function isPlainCell(
   let high = 0;
   for (let part = 0; part < PARTS * PARTS; part++) {
     const [u, v] = [part % PARTS, Math.floor(part / PARTS)];
+    const [left, right] = [Math.max(0, edge(X, column, u)), Math.min(w - 1, edge(X, column, u + 1))];
+    const [top, bottom] = [Math.max(0, edge(Y, row, v)), Math.min(h - 1, edge(Y, row, v + 1))];
+    if (left > right || top > bottom) continue;
     let sum = 0;
-    let count = 0;
-    for (let y = Math.max(0, edge(Y, row, v)); y <= Math.min(h - 1, edge(Y, row, v + 1)); y++) {
-      for (
-        let x = Math.max(0, edge(X, column, u));
-        x <= Math.min(w - 1, edge(X, column, u + 1));
-        x++, count++
-      ) {
-        sum += luma709(rgb, (y * w + x) * 3);
-      }
+    for (let y = top; y <= bottom; y++) {
+      for (let x = left; x <= right; x++) sum += luma709(rgb, (y * w + x) * 3);
     }
-    if (!count) continue;
-    low = Math.min(low, sum / count);
-    high = Math.max(high, sum / count);
+    const mean = sum / ((right - left + 1) * (bottom - top + 1));
+    low = Math.min(low, mean);
+    high = Math.max(high, mean);
   }
   return low <= high && high - low < 12;
 }

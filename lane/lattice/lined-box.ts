@@ -28,6 +28,8 @@ interface LinedGrid {
   rows: Borders;
   /** From this strength on a border is printed. */
   least: number;
+  /** Whether nothing is printed in a cell. */
+  isPlain(column: number, row: number): boolean;
 }
 
 /**
@@ -45,9 +47,7 @@ export function findLinedBox(image: PixelImage, lattice: Lattice, box: Box): Box
   const lined: Box = { X: span('X'), Y: span('Y') };
   if (SIDES.some(({ axis }) => lined[axis][1] - lined[axis][0] + 1 < SMALLEST)) return null;
   const isClear = meanShare(lattice, shares, core) >= GRID && clearness(grid, core) >= 1.3;
-  return isClear && (hasInnerLines(image, lattice, grid, lined) ?? endsAtOnce(grid, core, lined, box))
-    ? lined
-    : null;
+  return isClear && (hasInnerLines(grid, lined) ?? endsAtOnce(grid, core, lined, box)) ? lined : null;
 }
 
 /** Cuts a lattice larger than the boundary model's canvas to the part around its grid; null when the grid is larger. */
@@ -98,13 +98,21 @@ function measureGrid(image: PixelImage, lattice: Lattice, box: Box): LinedGrid {
   const middles = measureBorders(image, lattice, 'X', 0.5);
   const seen: number[] = [];
   const noise: number[] = [];
+  const plain = new Uint8Array(lattice.X.count * lattice.Y.count);
   for (const [column, row] of cellsIn(box)) {
     seen.push(columns.at(column, row), rows.at(row, column));
-    if (isPlainCell(image, lattice, column, row)) noise.push(middles.at(column, row));
+    if (!isPlainCell(image, lattice, column, row)) continue;
+    plain[row * lattice.X.count + column] = 1;
+    noise.push(middles.at(column, row));
   }
   const typical = quantile(seen, 0.3);
   const quiet = noise.length >= ENOUGH_PLAIN ? 2.5 * quantile(noise, 0.5) : Number.POSITIVE_INFINITY;
-  return { columns, rows, least: Math.max(FAINTEST, Math.min(0.5 * typical, quiet)) };
+  return {
+    columns,
+    rows,
+    least: Math.max(FAINTEST, Math.min(0.5 * typical, quiet)),
+    isPlain: (column, row) => plain[row * lattice.X.count + column] > 0,
+  };
 }
 
 /** Which share of its borders a cell has. */
@@ -177,13 +185,13 @@ function clearness({ columns, rows, least }: LinedGrid, core: Box): number {
 }
 
 /** Whether lines run on between neighbours without print; null when there are too few to tell. */
-function hasInnerLines(image: PixelImage, lattice: Lattice, grid: LinedGrid, box: Box): boolean | null {
+function hasInnerLines(grid: LinedGrid, box: Box): boolean | null {
   let pairs = 0;
   let lined = 0;
   for (let row = box.Y[0]; row <= box.Y[1]; row++) {
     let wasPlain = false;
     for (let column = box.X[0]; column <= box.X[1]; column++) {
-      const plain = isPlainCell(image, lattice, column, row);
+      const plain = grid.isPlain(column, row);
       if (plain && wasPlain) {
         pairs++;
         lined += Number(grid.columns.at(column, row) >= grid.least);

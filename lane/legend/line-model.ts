@@ -10,7 +10,7 @@ const BATCH = 64;
 /** A line read less surely is looked at again. */
 const SURE = 0.9;
 /** What shows more characters that no legend has is other print, or the grain of a photograph. */
-const MOST_STRANGE = 2;
+const MOST_STRANGE = 1;
 /** Less likely texts say nothing. */
 const LIKELY = 0.02;
 

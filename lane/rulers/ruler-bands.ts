@@ -142,6 +142,7 @@ function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from
   const height = Math.max(10, Math.round(pitchY));
   let best: Band | null = null;
   for (const [c0, c1] of windows(picture, from, to, height)) {
+    if (!isBluish(picture, c0, c1)) continue;
     const dark = columnSums(picture, c0, c1, (luma) => Number(luma < DARK));
     const most = dark.reduce((a, b) => Math.max(a, b), 0);
     if (most < 0.35 * height) continue;
@@ -155,20 +156,23 @@ function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from
       ),
       pitchX,
     );
-    if (lat && lat.n > (best?.lat.n ?? 0) && isBluish(picture, c0, c1)) best = { c0, c1, lat };
+    if (lat && lat.n > (best?.lat.n ?? 0)) best = { c0, c1, lat };
   }
   return best;
 }
 
+/** Whether at least half of what is light is bluish. */
 function isBluish({ rgb, w }: Rows, c0: number, c1: number): boolean {
-  const tints: number[] = [];
+  let light = 0;
+  let bluish = 0;
   for (let y = c0; y < c1; y += 2) {
-    for (let x = 0; x < w; x += 2) {
-      const i = (y * w + x) * 3;
-      if (luma709(rgb, i) > 195) tints.push(rgb[i + 2] - rgb[i]);
+    for (let i = 3 * y * w; i < 3 * (y + 1) * w; i += 6) {
+      if (luma709(rgb, i) <= 195) continue;
+      light++;
+      if (rgb[i + 2] - rgb[i] >= 18) bluish++;
     }
   }
-  return tints.length > 0 && upperMedian(tints) >= 18;
+  return light > 0 && 2 * bluish >= light;
 }
 
 function separatorsOf(centres: readonly number[], expected: number): Separators | null {

@@ -17,13 +17,11 @@ export async function readTitle(
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<DeclaredSize | null> {
-  const shown = isPhoto && showsStripes(image) ? aboveWithoutStripes(image, loc) : image;
-  const lines = titleLines(shown, loc, isPhoto);
-  if (!lines.length) return null;
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
   const vocab = ppVocab(models.ppDict);
-  for (const words of lines) {
+  const shown = isPhoto && showsStripes(image) ? aboveWithoutStripes(image, loc) : image;
+  for (const words of titleLines(shown, loc, isPhoto)) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
     const reads = await ppRecVariants(models.ppRec, vocab, shown.rgb, shown.w, words, [scale]);
     const text = reads

@@ -18,8 +18,8 @@ const HIGHEST = 0.1;
 /** Lines in which a title is looked for, and how many parts far from each other one may have: keys and rulers have more. */
 const LINES = 8;
 const PARTS = 3;
-/** A line with more words is a ruler, or a row of cells. */
-const WORDS = 16;
+/** A line with more words, or parts of long ones, is a ruler or a row of cells. */
+const WORDS = 12;
 /** The gap between such parts, and between words, as shares of a line's height. */
 const APART = 2;
 const SPACE = 0.26;
@@ -34,22 +34,23 @@ export interface TitleWord extends PixelBox {
 }
 
 /** Lines of print above a grid that may be titles, the lowest first, each cut into words. */
-export function titleLines(
+export function* titleLines(
   image: PixelImage,
   { originX, originY, cols, pitchX, pitchY }: GridGeometry,
   isPhoto: boolean,
-): TitleWord[][] {
+): Generator<TitleWord[]> {
   const left = isPhoto ? Math.max(0, Math.round(originX - BESIDE * pitchX)) : 0;
   const right = isPhoto ? Math.min(image.w, Math.round(originX + (cols + BESIDE) * pitchX)) : image.w;
   const part = cutOut(image, left, 0, right - left, Math.min(image.h, Math.round(originY + 2 * pitchY)));
   const { w, h } = part;
-  const luma = Uint8Array.from({ length: w * h }, (_, i) => luma709(part.rgb, i * 3));
+  const luma = new Uint8Array(w * h).map((_, i) => luma709(part.rgb, i * 3));
   const highest = HIGHEST * Math.max(image.w, image.h);
   const within = (words: readonly TitleWord[]) =>
     words.map((word) => ({ ...word, x0: word.x0 + left, x1: word.x1 + left }));
+  yield* linesOfPrint(luma, part, highest).map(within);
   // Some apps write the title in light letters on a coloured bar.
   const light = luma.map((value) => 255 - value);
-  return [luma, light].flatMap((values) => linesOfPrint(values, part, highest)).map(within);
+  yield* linesOfPrint(light, part, highest).map(within);
 }
 
 function linesOfPrint(luma: Uint8Array, part: PixelImage, highest: number): TitleWord[][] {
@@ -131,9 +132,9 @@ function wordsBetween(
     else words.push([glyph]);
     parts += Number(gap > APART * height);
   }
-  if (parts > PARTS || words.length > WORDS) return null;
+  if (parts > PARTS) return null;
   const room = Math.ceil(0.12 * height);
-  return words.flatMap((word) => {
+  const readable = words.flatMap((word) => {
     const glued = readableParts(word, height);
     // A part shows nothing of the next one, or that would be read twice.
     const cuts = glued.slice(1).map(([first], i) => (endOf(glued[i]) + first[0]) >> 1);
@@ -145,6 +146,7 @@ function wordsBetween(
       isGlued: i > 0,
     }));
   });
+  return readable.length > WORDS ? null : readable;
 }
 
 /** The paper between two glyphs, but for what a narrow one has around it. */

@@ -1,5 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { medianColour } from '../../image/box-pixels.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 
@@ -45,18 +46,19 @@ export function isChipPixel(rgb: Uint8Array, i: number, paper = WHITE): boolean 
 
 /** The commonest colour of a part of a page, if it is bright enough to be paper. */
 function paperOf({ rgb, w }: PixelImage, [left, right]: Span, [top, end]: Span): Rgb {
-  const shades = new Map<number, number[]>();
+  const pixels: number[] = [];
   for (let y = top; y <= end; y += 3) {
-    for (let i = (y * w + left) * 3; i <= (y * w + right) * 3; i += 9) {
-      const shade = ((rgb[i] >> 3) << 10) | ((rgb[i + 1] >> 3) << 5) | (rgb[i + 2] >> 3);
-      const places = shades.get(shade);
-      if (places) places.push(i);
-      else shades.set(shade, [i]);
-    }
+    for (let x = left; x <= right; x += 3) pixels.push(y * w + x);
   }
-  const common = [...shades.values()].reduce((best, next) => (next.length > best.length ? next : best), []);
-  const middle = (channel: number) => upperMedian(common.map((i) => rgb[i + channel]));
-  const paper: Rgb = [middle(0), middle(1), middle(2)];
+  const shadeOf = (pixel: number) =>
+    ((rgb[3 * pixel] >> 3) << 10) | ((rgb[3 * pixel + 1] >> 3) << 5) | (rgb[3 * pixel + 2] >> 3);
+  const counts = new Uint32Array(1 << 15);
+  for (const pixel of pixels) counts[shadeOf(pixel)]++;
+  const commonest = counts.indexOf(counts.reduce((most, count) => Math.max(most, count)));
+  const paper = medianColour(
+    { rgb },
+    Int32Array.from(pixels.filter((pixel) => shadeOf(pixel) === commonest)),
+  );
   return Math.min(...paper) < 190 ? WHITE : paper;
 }
 
