@@ -35,6 +35,8 @@ export const RecognitionResult = v.object({
   /** Reading failed, yet the user may judge the unread cells one by one. */
   canReviewPartial: flag,
   lowConfidence: flag,
+  /** The chart may have other columns or rows than were found. */
+  sizeDoubted: flag,
   /** The codes were inferred from colours, because the chart has no readable legend. Some recognisers tell how. */
   consensus: maybe(
     v.pipe(

@@ -100,7 +100,9 @@ test('unread cells hold up the end until each is judged, and an undone judgement
 
 test('a review that was left goes on where it was, from the drawings', async () => {
   const unread = { unread: [2, 3], unreadN: 2, grid: ['A1', 'A1', null, null] };
-  await recognise({ ...READ, ...unread, ok: false, readFailed: true, canReviewPartial: true });
+  const doubted = { ok: false, readFailed: true, canReviewPartial: true, sizeDoubted: true };
+  await recognise({ ...READ, ...unread, ...doubted });
+  expect(text('#cgInfo')).toContain('行列数没把握');
   await eventually(() => {
     find('#cgConfirm').click();
     expect(isOpen('colorCheckPage')).toBe(true);

@@ -103,6 +103,7 @@ test('a well-read chart of a doubtful size comes with a warning', () => {
   expect(verdict({ read: 50 }, { isSizeDoubted: true })).toMatchObject({
     readFailed: false,
     lowConfidence: true,
+    sizeDoubted: true,
   });
 });
 

@@ -17,6 +17,8 @@ interface Verdict extends Review {
   /** Cells with something printed in them that no code was read from, by index. */
   unread: number[];
   unreadN: number;
+  /** The chart may have other columns or rows than were found. */
+  sizeDoubted: boolean;
 }
 
 /** `reason` is shown to people where the page has no text of its own for it. */
@@ -76,6 +78,7 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
     filled: read,
     unread,
     unreadN: unread.length,
+    sizeDoubted: run.grid.isSizeDoubted,
     ...reviewOf({ cols, rows, filled: read, unreadN: unread.length }),
     ver: VERSION,
   };
