@@ -49,9 +49,11 @@ test.each([
     expect(settled.loc[key]).toBeCloseTo(lattice[key], 0);
 });
 
-test('without print a size is doubted on photographs only', async () => {
+test('without print a size is doubted on photographs only, unless lines and model agree on it', async () => {
   const { picture, truth } = chart(false);
-  const settle = (isPhoto: boolean) => settleSize(ctx, sessions, picture, truth.lattice, isPhoto);
-  expect(await settle(true)).toEqual({ loc: truth.lattice, isSizeDoubted: true });
-  expect(await settle(false)).toEqual({ loc: truth.lattice, isSizeDoubted: false });
+  const settle = async (isPhoto: boolean, isAgreed: boolean) =>
+    (await settleSize(ctx, sessions, picture, { ...truth.lattice, isAgreed }, isPhoto)).isSizeDoubted;
+  expect(await settle(true, false)).toBe(true);
+  expect(await settle(true, true)).toBe(false);
+  expect(await settle(false, false)).toBe(false);
 });

@@ -36,16 +36,21 @@ export async function settleSize(
 ): Promise<SettledSize> {
   const countByRulers = async (everywhere: boolean) =>
     chipDigitText ? sizeByRulers(chipDigitText, image, loc, everywhere) : null;
+  // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
+  const isAgreedOn = ({ cols, rows }: GridGeometry) =>
+    loc.isAgreed === true && cols === loc.cols && rows === loc.rows;
   try {
     for (const claim of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
       if (claim.loc === loc || (await keepsCodes(cell, image, loc, claim.loc)))
-        return { loc: { ...claim.loc, rocrFixed: true }, isSizeDoubted: isPhoto && !claim.isWhole };
+        return {
+          loc: { ...claim.loc, rocrFixed: true },
+          isSizeDoubted: isPhoto && !claim.isWhole && !isAgreedOn(claim.loc),
+        };
     }
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
   }
-  // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
-  return { loc, isSizeDoubted: isPhoto || ctx.run.title !== null };
+  return { loc, isSizeDoubted: (isPhoto && !isAgreedOn(loc)) || ctx.run.title !== null };
 }
 
 /** Whether a lattice holds all of the chart's codes, as far as cells beside it tell, and fits them if its pitch is new. */

@@ -31,6 +31,8 @@ export interface GridGeometry {
   rocrFixed?: boolean;
   /** The search for it left no doubt where the grid begins and ends. */
   isSure?: boolean;
+  /** The chart's lines begin and end where the boundary model saw it do. */
+  isAgreed?: boolean;
   /** What the boundary model took for the grid, before lines and beads corrected it. */
   modelled?: GridGeometry;
   /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */

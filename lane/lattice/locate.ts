@@ -32,6 +32,8 @@ import { type AxisScan, scanAxis } from './scan.ts';
 
 /** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
 const CLEAR = 6;
+/** So was the size of photographed ones, with less of a lead, where lines begin and end there, too. */
+const RATHER_CLEAR = 2;
 const SURE_PITCH = 0.45;
 /** With less of a lead the pitch is as often wrong as right. */
 const UNSURE_PITCH = 0.3;
@@ -118,12 +120,16 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
     box = maskBox;
   }
-  const ended = await settleEdges(search, lattice, box, judged.isClear);
+  const ended = await settleEdges(search, lattice, box, judged.clearness >= CLEAR);
+  const isBorneOut = ended.isLined && isSameBox(ended.box, maskBox);
   const { X = 9, Y = 9 } = ctx.run.gridArb;
-  // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-  const isSure =
-    judged.isClear && ended.isLined && isSameBox(ended.box, maskBox) && Math.min(X, Y) >= SURE_PITCH;
-  const loc = { ...cutOut(lattice, ended.box), isSure, modelled: cutOut(lattice, maskBox) };
+  const loc = {
+    ...cutOut(lattice, ended.box),
+    // Without lines, codes that stand closer than their beads may have been taken for the pitch.
+    isSure: isBorneOut && judged.clearness >= CLEAR && Math.min(X, Y) >= SURE_PITCH,
+    isAgreed: isBorneOut && judged.clearness >= RATHER_CLEAR,
+    modelled: cutOut(lattice, maskBox),
+  };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
 
@@ -177,8 +183,8 @@ interface JudgedCells {
   maskBox: Box;
   /** Those that surely have printed lines. */
   printedBox: Box;
-  /** There is no doubt where the chart begins and ends. */
-  isClear: boolean;
+  /** How sure the boundary model is of where the chart begins and ends. */
+  clearness: number;
 }
 
 /** Only the model for single columns and rows can judge a chart larger than the other one's canvas. */
@@ -196,12 +202,12 @@ async function judgeCells(
     const { box: maskBox } = found;
     trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
     const printedBox = await findPrintedBox(search, lattice, features, maskBox, opts);
-    return { lattice, maskBox, printedBox, isClear: found.clearness >= CLEAR };
+    return { lattice, maskBox, printedBox, clearness: found.clearness };
   }
   const box = sessions.gridcrop && (await findLargeBox(sessions.gridcrop, soft, whole));
   trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
-  return { lattice: whole, maskBox: box, printedBox: box, isClear: false };
+  return { lattice: whole, maskBox: box, printedBox: box, clearness: 0 };
 }
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */
