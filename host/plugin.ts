@@ -8,7 +8,7 @@ import { openDatabase } from './cloud/database.ts';
 import { dataFolder } from './data-folder.ts';
 import { createPhones } from './phone/phone.ts';
 import { createProjectorBoxes } from './projector-box/boxes.ts';
-import { recognition, warmUp } from './recognition/recognition.ts';
+import { recognition, stopEngine, warmUp } from './recognition/recognition.ts';
 
 /** What installed apps, whose pages come from elsewhere, ask of the cloud. */
 const OPEN_TO_ALL = /^\/api\/(gateway|patterns\/|files\/)/;
@@ -53,6 +53,7 @@ export function surroundings(): Plugin {
       await mount(server.middlewares);
       printProjectorPage(server);
       if (server.config.mode !== 'test') warmUp();
+      server.httpServer?.once('close', stopEngine);
     },
     configurePreviewServer: (server) => mount(server.middlewares),
   };

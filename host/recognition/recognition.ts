@@ -64,6 +64,9 @@ export function warmUp(): void {
   reader.channel?.unref();
 }
 
+/** A development server that restarts leaves its engine behind, which would keep its models in memory. */
+export const stopEngine = (): void => void engine?.kill();
+
 function run(
   job: Job,
   onProgress: (event: RecognitionProgress) => void,
