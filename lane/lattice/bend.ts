@@ -3,7 +3,7 @@ import { type Axis, type AxisCells, other, type PerAxis } from './axis.ts';
 import { followLines, type Shifts } from './follow-lines.ts';
 
 /** Less, in pitches, isn't worth the sharpness that redrawing costs. */
-const LEAST = 0.12;
+const LEAST = 0.09;
 /** Each axis' shift depends on the place along the other one, which is shifted, too: so many rounds settle both. */
 const ROUNDS = 3;
 
