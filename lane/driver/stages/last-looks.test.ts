@@ -7,6 +7,7 @@ import { titleTotal } from './last-looks.ts';
 test.each([
   ['as many beads as the grid has', 20, false],
   ['more: some can’t be read', 22, false],
+  ['more than the grid has cells, so that some are missing', 32, true],
   ['fewer, so a key’s beads stand in the grid', 18, true],
   ['hardly any, as a title misread', 2, false],
   ['none', null, false],

@@ -75,8 +75,15 @@ export function watermarkPocket(ctx: EngineContext, { grid, legend, picture }: R
 /** A total that is further off was misread, or counts something else. */
 const MISREAD = 1.2;
 
-/** Where the grid has more beads than the chart's title counts, a part of its key was taken for cells. */
+/**
+ * Where the grid has more beads than the chart's title counts, a part of its key was taken for cells; where it hasn't
+ * even as many cells, some are missing.
+ */
 export function titleTotal({ run: { titleBeads } }: EngineContext, { grid }: RecognitionRun): void {
-  const beads = grid.codes.slice(0, grid.rows * grid.loc.cols).filter(Boolean).length;
-  if (titleBeads && beads > titleBeads && beads < MISREAD * titleBeads) grid.isSizeDoubted = true;
+  if (!titleBeads) return;
+  const cells = grid.rows * grid.loc.cols;
+  const beads = grid.codes.slice(0, cells).filter(Boolean).length;
+  const isTooLarge = beads > titleBeads && beads < MISREAD * titleBeads;
+  const isTooSmall = cells < titleBeads && MISREAD * cells > titleBeads;
+  if (isTooLarge || isTooSmall) grid.isSizeDoubted = true;
 }
