@@ -72,3 +72,17 @@ test('empty outer cells stay where lines run between them, however faint', async
   });
   expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
 });
+
+test('a page’s bare paper is taken off where the chart’s own empty cells look different', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const { picture, lattice, chart, rows } = draw({ lines: null, empty: 'white', paper: [236, 228, 212] });
+  const { pitch, origin } = lattice.Y;
+  const h = origin + (rows + 9) * pitch;
+  const rgb = Uint8Array.from(
+    { length: 3 * picture.w * h },
+    (_, i) => picture.rgb[i] ?? [236, 228, 212][i % 3],
+  );
+  const page: Lattice = { X: lattice.X, Y: { pitch, origin, count: rows + 9 } };
+  const found = await endAtBeads(cell, { rgb, w: picture.w, h }, page, { ...chart, Y: [0, rows + 4] });
+  expect(found).toEqual(chart);
+});

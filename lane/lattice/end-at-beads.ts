@@ -1,4 +1,4 @@
-import { cropCell } from '../cells/crop.ts';
+import { cropCell, isBlank } from '../cells/crop.ts';
 import { cellMedian, middleColour } from '../cells/patch.ts';
 import { samplePrinted } from '../cells/sample.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
@@ -29,8 +29,12 @@ const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
 const SAME_PAPER = 12;
+/** A photographed sheet is nowhere as bright as elsewhere, but differs by less. */
+const OTHER_GROUND = 18;
 /** More lines of bare paper are the chart's own empty ones, unless the sheet ends there. */
 const MARGIN = 2;
+/** So many cells show a large chart's empty ones, too. */
+const LOOKS = 800;
 /** Lines of cells that rulers beside a chart may fill. */
 const RULERS = 2;
 /** A key's blocks are never so many cells long. */
@@ -44,6 +48,8 @@ interface Page {
   paper: Rgb;
   /** Its codes are legible. */
   isReadable: boolean;
+  /** The chart's empty cells look different from the paper. */
+  hasOwnGround: boolean;
 }
 
 /**
@@ -69,7 +75,14 @@ export async function endAtBeads(
     cut([X[0] + (i % width), Y[0] + Math.floor(i / width)]),
   );
   if (inside.length < FEWEST) return box;
-  const page = { cut, isPlain, paper, isReadable: (await codeShare(model, inside)) >= READABLE };
+  const isReadable = (await codeShare(model, inside)) >= READABLE;
+  const page = {
+    cut,
+    isPlain,
+    paper,
+    isReadable,
+    hasOwnGround: isReadable && showsOwnGround(box, cut, paper),
+  };
   const kept = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
@@ -78,6 +91,22 @@ export async function endAtBeads(
     kept[axis][end] = await findEnd(model, page, box[axis], kept[other(axis)], side, isSheetsEnd);
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
+}
+
+/** Whether there are empty cells of a colour that the paper around the chart hasn't: then bare paper is none of its cells. */
+function showsOwnGround({ X, Y }: Box, cut: Page['cut'], paper: Rgb): boolean {
+  const empty: Rgb[] = [];
+  const step = Math.ceil(Math.sqrt(((X[1] - X[0] + 1) * (Y[1] - Y[0] + 1)) / LOOKS));
+  for (let row = Y[0]; row <= Y[1]; row += step) {
+    for (let column = X[0]; column <= X[1]; column += step) {
+      const cell = cut([column, row]);
+      const colour = cellMedian(cell);
+      if (isBlank(cell, colour) && colourDistance(colour, paper) > OTHER_GROUND) empty.push(colour);
+    }
+  }
+  if (empty.length < FEWEST) return false;
+  const ground = middleColour(empty);
+  return empty.every((colour) => colourDistance(colour, ground) <= SAME_PAPER);
 }
 
 /** Whether a box reaches to where its paper ends, as a sheet does on a table: beyond rulers the paper goes on. */
@@ -109,7 +138,8 @@ async function findEnd(
     if (holds === 'bare paper') bare++;
     else foreign++;
   }
-  return !isSheetsEnd && !foreign && bare > MARGIN ? span[side.end] : edge;
+  const isOwn = !page.hasOwnGround && !isSheetsEnd && !foreign && bare > MARGIN;
+  return isOwn ? span[side.end] : edge;
 }
 
 /** What an outer line of cells holds. */
@@ -119,7 +149,7 @@ async function judgeLine(
   places: readonly Place[],
   side: Side,
 ): Promise<'beads' | 'bare paper' | 'print beside the chart' | 'too little to tell'> {
-  const { cut, isPlain, paper, isReadable } = page;
+  const { cut, isPlain, paper, isReadable, hasOwnGround } = page;
   const marked = places.filter(
     (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
   );
@@ -129,7 +159,8 @@ async function judgeLine(
   if (places.every(isPlain)) return 'bare paper';
   if ((await codeShare(model, marked.map(cut))) >= BEADS || goesOnInside(page, places, side)) return 'beads';
   const isBesideBarePaper = places.length - marked.length >= BARE * places.length;
-  return marked.length >= FEWEST && isBesideBarePaper ? 'print beside the chart' : 'too little to tell';
+  const isEnough = marked.length >= FEWEST || hasOwnGround;
+  return isEnough && isBesideBarePaper ? 'print beside the chart' : 'too little to tell';
 }
 
 /** A figure's colours go on from line to line over many cells, also where its codes are hard to read. */

@@ -30,6 +30,20 @@ test('a grid ends where its printed lines end, not where the text around it does
   expect(findLinedBox(page(WHITE), lattice, everything)).toBeNull();
 });
 
+test('lines that vanish on the paper around a grid full of beads don’t tell where it ends', () => {
+  const full = (line: Rgb) =>
+    paint(22 * CELL, 24 * CELL, (x, y) => {
+      const [column, row] = [x / CELL, y / CELL];
+      if (column < 3 || column >= 19 || row < 4 || row >= 16) return WHITE;
+      if (x % CELL === 0 || y % CELL === 0) return line;
+      return (Math.floor(column) * Math.floor(row)) % 5 === 1 ? [220, 60, 60] : [90, 130, 200];
+    });
+  const lattice = { X: cells(22), Y: cells(24) };
+  const withPaper: Box = { X: [1, 20], Y: [2, 17] };
+  expect(findLinedBox(full([30, 30, 30]), lattice, withPaper)).toEqual(GRID);
+  expect(findLinedBox(full(WHITE), lattice, withPaper)).toBeNull();
+});
+
 test.each([
   ['stops well inside the part that was judged', 120, false],
   ['stops shortly before the part ends', 146, true],

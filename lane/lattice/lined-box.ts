@@ -1,3 +1,4 @@
+import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import {
   type Axis,
@@ -18,6 +19,8 @@ const FAINTEST = 5;
 const LINED = 0.7;
 /** A grid's cells have nearly all of them. */
 const GRID = 0.85;
+/** Down a cell's side its line is seen where no code stands beside it. */
+const BESIDE_PRINT = 0.15;
 /** Fewer cells a side are no grid. */
 const SMALLEST = 5;
 /** Empty cells that tell whether a grid's lines run on between them. */
@@ -47,7 +50,40 @@ export function findLinedBox(image: PixelImage, lattice: Lattice, box: Box): Box
   const lined: Box = { X: span('X'), Y: span('Y') };
   if (SIDES.some(({ axis }) => lined[axis][1] - lined[axis][0] + 1 < SMALLEST)) return null;
   const isClear = meanShare(lattice, shares, core) >= GRID && clearness(grid, core) >= 1.3;
-  return isClear && (hasInnerLines(grid, lined) ?? endsAtOnce(grid, core, lined, box)) ? lined : null;
+  const isGrid = isClear && (hasInnerLines(grid, lined) ?? endsAtOnce(grid, core, lined, box));
+  return isGrid && !vanishOnPaper(image, lattice, grid, lined, box) ? lined : null;
+}
+
+/** Lines are as bright as paper when they come so near to it between beads that are darker than both. */
+const AS_BRIGHT = 12;
+
+/** Whether a grid's lines can't be seen on the paper around its beads, so that there may be empty cells. */
+function vanishOnPaper(
+  image: PixelImage,
+  { X, Y }: Lattice,
+  { isPlain }: LinedGrid,
+  lined: Box,
+  box: Box,
+): boolean {
+  const light = (x: number, y: number) =>
+    luma709(image.rgb, 3 * (Math.round(y) * image.w + Math.min(image.w - 1, Math.round(x))));
+  const paper: number[] = [];
+  const lines: number[] = [];
+  let darker = 0;
+  for (const [column, row] of cellsIn(box)) {
+    const [x, y] = [X.origin + column * X.pitch, Y.origin + (row + BESIDE_PRINT) * Y.pitch];
+    const isInside = (axis: Axis, line: number) => line >= lined[axis][0] && line <= lined[axis][1];
+    if (!isInside('X', column) || !isInside('Y', row)) {
+      if (isPlain(column, row)) paper.push(light(x + X.pitch / 2, y));
+      continue;
+    }
+    if (column === lined.X[0]) continue;
+    const beads = Math.max(light(x - 0.2 * X.pitch, y), light(x + 0.2 * X.pitch, y));
+    const line = Math.max(light(x - 1, y), light(x, y), light(x + 1, y));
+    if (line > beads + FAINTEST) lines.push(line);
+    else darker++;
+  }
+  return paper.length > 0 && lines.length > darker && quantile(lines, 0.9) > quantile(paper, 0.5) - AS_BRIGHT;
 }
 
 /** Cuts a lattice larger than the boundary model's canvas to the part around its grid; null when the grid is larger. */
