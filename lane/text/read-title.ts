@@ -81,6 +81,9 @@ interface PossibleSize extends Size {
   isClear: boolean;
 }
 
+/** Numbers in one line that no title has. */
+const RULER = 6;
+
 /** All that the first numbers of a text may mean: "91×7311色" lost a blank, "4596 8色" its "×". */
 function sizesIn(text: string): PossibleSize[] {
   const match =
@@ -90,6 +93,8 @@ function sizesIn(text: string): PossibleSize[] {
     const [, cols, sign, digits, isGlued] = match;
     // A blurred "×" may look like any other sign, yet only titles count colours and beads.
     const isClear = /[xX×*]/.test(sign) || /\d ?[色颗]/.test(text);
+    // So may the lines between a ruler's numbers.
+    if (!isClear && (text.match(/\d+/g)?.length ?? 0) >= RULER) return [];
     if (!isGlued) return [{ cols: Number(cols), rows: Number(digits), isClear }];
     return splits(digits)
       .flatMap(([rows, colors]) => [colors, withoutSlash(colors)].map((few) => ({ rows, colors: few })))
