@@ -1,5 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
 import {
   type Axis,
@@ -24,6 +25,7 @@ import { gridnetAxis } from './gridnet.ts';
 import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
+import { keepBordered } from './long-borders.ts';
 import { findMaskBox } from './mask-box.ts';
 import { growOverGround } from './own-ground.ts';
 import { growOverCodes, keepCodes } from './printed-codes.ts';
@@ -135,18 +137,20 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
 
 /** Moves a box's edges to where the chart's lines or beads end, and tells whether lines bear it out as it was. */
 async function settleEdges(
-  { ctx, sessions: { cell }, image }: Search,
+  { ctx, sessions: { cell }, image, soft }: Search,
   lattice: Lattice,
   box: Box,
   isClear: boolean,
 ): Promise<{ box: Box; isLined: boolean }> {
-  const lined = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
+  const isScreen = soft.rgb !== image.rgb && showsStripes(image);
+  const printed = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
+  const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   let ended = box;
   if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
   else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box);
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
-  const grown = await growOut(isClear ? undefined : cell, image, lattice, isClear ? box : ended);
+  const grown = await growOut(isClear ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   const settled = growOverGround(image, lattice, grown);
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return { box: settled, isLined: lined !== null && isSameBox(ended, box) };
@@ -165,12 +169,13 @@ const isNear = (before: Lattice, fitted: Lattice, box: Box): boolean =>
 async function growOut(
   model: ModelSession | undefined,
   image: PixelImage,
+  isScreen: boolean,
   lattice: Lattice,
   box: Box,
 ): Promise<Box> {
-  const lined = growOverEmptyCells(image, lattice, box);
+  const lined = growOverEmptyCells(image, lattice, box, isScreen);
   const coded = model ? await growOverCodes(model, image, lattice, lined) : lined;
-  return isSameBox(coded, lined) ? lined : growOut(model, image, lattice, coded);
+  return isSameBox(coded, lined) ? lined : growOut(model, image, isScreen, lattice, coded);
 }
 
 const isSameBox = (one: Box, two: Box): boolean =>

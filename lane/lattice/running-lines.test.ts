@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
-import type { Box } from './axis.ts';
+import type { Box, Span } from './axis.ts';
+import { keepBordered } from './long-borders.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { paint } from './testing.ts';
 
@@ -23,7 +24,7 @@ const LATTICE = { X: cells(24), Y: cells(20) };
 
 test('a grid goes on over empty cells as far as its faint lines do, but not over a ruler', () => {
   const found: Box = { X: [8, 15], Y: [7, 13] };
-  expect(growOverEmptyCells(page, LATTICE, found)).toEqual(GRID);
+  expect(growOverEmptyCells(page, LATTICE, found, false)).toEqual(GRID);
 });
 
 test('lines between empty cells may be fainter than the gaps between beads', () => {
@@ -36,7 +37,7 @@ test('lines between empty cells may be fainter than the gaps between beads', () 
     return grey(isLine ? 236 : 240);
   });
   const everything: Box = { X: [0, 17], Y: [0, 15] };
-  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, figure)).toEqual(everything);
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, figure, false)).toEqual(everything);
 });
 
 test('paper beside a grid is cut off where the lines between its empty cells end', () => {
@@ -51,5 +52,20 @@ test('the edge of a key beside bare paper is no line of the grid', () => {
     return grey(isKey ? 60 : isLine ? 150 : 255);
   });
   const grid: Box = { X: [2, 11], Y: [0, 11] };
-  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, grid)).toEqual(grid);
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, grid, false)).toEqual(grid);
+});
+
+test('on a photographed screen a frame ends the grid whose other lines are lost in moiré', () => {
+  const grid: Box = { X: [4, 19], Y: [4, 15] };
+  const chart = paint(24 * CELL, 20 * CELL, (x, y) => {
+    const moire = 12 * Math.sin(x / 1.9 + y / 7) + 8 * Math.sin(x / 6 - y / 2.1);
+    const isBorder = (at: number, across: number, [from, to]: Span, [first, last]: Span) =>
+      (at === from * CELL || at === (to + 1) * CELL) && across >= first * CELL && across <= (last + 1) * CELL;
+    const isFrame = isBorder(x, y, grid.X, grid.Y) || isBorder(y, x, grid.Y, grid.X);
+    return grey((isFrame ? 90 : 200) + moire);
+  });
+  const found: Box = { X: [5, 18], Y: [5, 14] };
+  expect(growOverEmptyCells(chart, LATTICE, found, true)).toEqual(grid);
+  expect(growOverEmptyCells(chart, LATTICE, grid, true)).toEqual(grid);
+  expect(keepBordered(chart, LATTICE, { X: [3, 20], Y: [2, 16] }, found)).toEqual(grid);
 });

@@ -10,9 +10,11 @@ import {
   type Lattice,
   other,
   SIDES,
+  type Side,
   type Span,
   strides,
 } from './axis.ts';
+import { endsAtBorder, isCrossedAlike } from './long-borders.ts';
 
 /** Lines between cells are looked at away from those that cross them. */
 const FROM = 0.2;
@@ -35,6 +37,8 @@ const BESIDE = 3;
 const MOST = 12;
 /** How far a line may lie off its place, in pitches. */
 const SLACK = 0.1;
+/** Moiré in empty cells of a photographed screen may look like so many times as much print. */
+const MOIRE = 2;
 /** Lines fainter than this are none, and so are those that stand out less from all else that repeats from cell to cell. */
 const FAINTEST = 0.8;
 const CLEAR = 4;
@@ -43,9 +47,10 @@ const UNLIKE = 0.5;
 
 /**
  * Lets a box out over empty cells, as far as the lines between them run on. Along a whole row even faint ones are seen:
- * laid over one another, its cells show nothing else, neither moiré nor noise. A ruler's cells hold numbers.
+ * laid over one another, its cells show nothing else, neither moiré nor noise. A ruler's cells hold numbers. On a screen
+ * photographed by hand moiré may pass for those, so there the border beyond the cells tells more.
  */
-export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box): Box {
+export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box, isScreen: boolean): Box {
   const grown = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
@@ -53,7 +58,8 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
     for (;;) {
       const line = grown[axis][end] - inward(side);
       const next = lookAlong(image, lattice, grown, axis, line);
-      if (!isLinedAndEmpty(next)) break;
+      const goesOn = isScreen ? goesOnInMoire(image, lattice, grown, side, next) : isLinedAndEmpty(next);
+      if (!goesOn) break;
       // A saved picture's clear lines leave faint ones beside them.
       if (isLinedAndEmpty(last) && next.strength < UNLIKE * last.strength) break;
       grown[axis][end] = line;
@@ -63,7 +69,21 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
   return grown;
 }
 
-const isLinedAndEmpty = ({ isClear, isEmpty }: LineOfCells): boolean => isClear && isEmpty;
+/** A grid may end without a border; then the lines that cross its last cells are as strong as before. */
+function goesOnInMoire(
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+  side: Side,
+  next: LineOfCells,
+): boolean {
+  const { axis, end } = side;
+  const line = box[axis][end] - inward(side);
+  if (next.print < MOIRE && endsAtBorder(image, lattice, box, side, line, next.isClear)) return true;
+  return isLinedAndEmpty(next) && isCrossedAlike(image, lattice, box, axis, line, box[axis][end]);
+}
+
+const isLinedAndEmpty = ({ isClear, print }: LineOfCells): boolean => isClear && print < 1;
 
 /** Whether lines run between empty cells there: then they belong to a grid, not to the paper beside it. */
 export const isEmptyLine = (
@@ -85,9 +105,9 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
     const [first, last] = box[axis];
     let strongest = 0;
     for (let line = cut[axis][end]; line >= first && line <= last; line += inward(side)) {
-      const { strength, isClear, isEmpty } = lookAlong(image, lattice, cut, axis, line);
+      const { strength, isClear, print } = lookAlong(image, lattice, cut, axis, line);
       if (isClear) {
-        if (isEmpty && strongest < UNLIKE * strength) cut[axis][end] = line;
+        if (print < 1 && strongest < UNLIKE * strength) cut[axis][end] = line;
         break;
       }
       strongest = Math.max(strongest, strength);
@@ -100,14 +120,15 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
 interface LineOfCells {
   strength: number;
   isClear: boolean;
-  isEmpty: boolean;
+  /** How much stands out in the middle of cells; from 1 on it surely is print. */
+  print: number;
 }
 
 function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number): LineOfCells {
   const light = lightAlong(image, lattice, axis, line);
-  if (!light) return { strength: 0, isClear: false, isEmpty: false };
+  if (!light) return { strength: 0, isClear: false, print: 1 };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
-  return { ...measureLines(light, along, span), isEmpty: isUnprinted(light, along, span) };
+  return { ...measureLines(light, along, span), print: printAlong(light, along, span) };
 }
 
 /** How bright a line of cells is from place to place; null when it reaches out of the picture. */
@@ -161,10 +182,10 @@ function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first,
 }
 
 /**
- * Whether nothing is printed in the cells. A ruler may have a number in every second, fifth or tenth of them only; what
- * moiré and noise do to their middles, they do to the paper beside them, too.
+ * How much print the cells show. A ruler may have a number in every second, fifth or tenth of them only; what moiré and
+ * noise do to their middles, they do to the paper beside them, too.
  */
-function isUnprinted(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): boolean {
+function printAlong(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): number {
   const print: number[] = [];
   const unrest: number[] = [];
   for (let cell = first; cell <= last; cell++) {
@@ -176,14 +197,16 @@ function isUnprinted(light: Float32Array, { origin, pitch }: AxisCells, [first, 
   }
   // Bold lines and wide numbers beside some cells' middles are no unrest.
   const noise = 1 + 0.74 * median(unrest);
-  const isFaint = (value: number, least: number) => Math.abs(value) < Math.max(FAINTEST_PRINT, least * noise);
-  const isUnnumbered = (every: number) =>
-    print.slice(0, every).every((_, start) => {
+  const clearness = (value: number, least: number) =>
+    Math.abs(value) / Math.max(FAINTEST_PRINT, least * noise);
+  const numbered = NUMBERED.flatMap((every) =>
+    print.slice(0, every).map((_, start) => {
       const some = print.filter((_, i) => i % every === start);
-      return some.length < 2 || isFaint(middleOf(some), PRINTED / Math.sqrt(some.length));
-    });
+      return some.length < 2 ? 0 : clearness(middleOf(some), PRINTED / Math.sqrt(some.length));
+    }),
+  );
   const chance = Math.sqrt(2 * Math.log(print.length));
-  return print.every((value) => isFaint(value, SINGLE * chance)) && NUMBERED.every(isUnnumbered);
+  return Math.max(...numbered, ...print.map((value) => clearness(value, SINGLE * chance)));
 }
 
 /** How far a value lies beyond both others; one of them may be off because a bold line runs there. */
