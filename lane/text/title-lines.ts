@@ -33,7 +33,10 @@ export interface TitleWord extends PixelBox {
   isGlued: boolean;
 }
 
-/** Lines of print above a grid that may be titles, the lowest first, each cut into words. */
+/**
+ * Lines of print above a grid that may be titles, the lowest first, each cut into words. Then those in its first rows: a
+ * lattice may have taken the title in, but most often they are beads.
+ */
 export function* titleLines(
   image: PixelImage,
   { originX, originY, cols, pitchX, pitchY }: GridGeometry,
@@ -47,10 +50,12 @@ export function* titleLines(
   const highest = HIGHEST * Math.max(image.w, image.h);
   const within = (words: readonly TitleWord[]) =>
     words.map((word) => ({ ...word, x0: word.x0 + left, x1: word.x1 + left }));
-  yield* linesOfPrint(luma, part, highest).map(within);
-  // Some apps write the title in light letters on a coloured bar.
-  const light = luma.map((value) => 255 - value);
-  yield* linesOfPrint(light, part, highest).map(within);
+  const isInGrid = ([{ y0, y1 }]: readonly TitleWord[]) => y0 + y1 > 2 * originY;
+  for (const isLight of [false, true]) {
+    // Some apps write the title in light letters on a coloured bar.
+    const lines = linesOfPrint(isLight ? luma.map((value) => 255 - value) : luma, part, highest);
+    yield* lines.sort((a, b) => Number(isInGrid(a)) - Number(isInGrid(b))).map(within);
+  }
 }
 
 function linesOfPrint(luma: Uint8Array, part: PixelImage, highest: number): TitleWord[][] {
