@@ -21,15 +21,20 @@ export function isDarkPage(image: PixelImage, grid: PixelBox): boolean {
   return dark > 0.6 * all;
 }
 
+const shiftOf = (red: number, green: number, blue: number): number =>
+  255 - Math.max(red, green, blue) - Math.min(red, green, blue);
+
 /** Makes dark colours light and light ones dark, each in its own hue; done twice it changes nothing. */
 export function swapLightness([red, green, blue]: Rgb): Rgb {
-  const shift = 255 - Math.max(red, green, blue) - Math.min(red, green, blue);
+  const shift = shiftOf(red, green, blue);
   return [red + shift, green + shift, blue + shift];
 }
 
 export function withLightnessSwapped({ rgb, w, h }: PixelImage): PixelImage {
   const swapped = new Uint8Array(rgb.length);
-  for (let at = 0; at < rgb.length; at += 3)
-    swapped.set(swapLightness([rgb[at], rgb[at + 1], rgb[at + 2]]), at);
+  for (let at = 0; at < rgb.length; at += 3) {
+    const shift = shiftOf(rgb[at], rgb[at + 1], rgb[at + 2]);
+    for (let i = at; i < at + 3; i++) swapped[i] = rgb[i] + shift;
+  }
   return { rgb: swapped, w, h };
 }
