@@ -45,14 +45,8 @@ export function endsAtBorder(
   const strength = strengthAt(line + end);
   // The picture may end with the grid.
   if (strength === null) return isCrossed;
-  if (isCrossed) {
-    const crossing: Span = [line, line];
-    const borders = Array.from({ length: span[1] - span[0] + 2 }, (_, i) => span[0] + i);
-    const strengths = borders.map(
-      (border) => strengthAlong(image, lattice, other(axis), border, crossing) ?? 0,
-    );
-    if (Math.abs(strength) >= UNLIKE * Math.abs(median(strengths))) return true;
-  }
+  if (isCrossed && Math.abs(strength) >= UNLIKE * Math.abs(crossingStrength(image, lattice, box, axis, line)))
+    return true;
   const others = BETWEEN.map((share) => Math.abs(strengthAt(line + end + share * inward(side)) ?? 0));
   return Math.abs(strength) >= CLEAR * (NOISE + Math.max(...others));
 }
