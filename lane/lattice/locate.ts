@@ -124,11 +124,12 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   }
   const ended = await settleEdges(search, lattice, box, judged.clearness >= CLEAR);
   const isBorneOut = ended.isLined && isSameBox(ended.box, maskBox);
+  const isWhole = judged.clearness >= CLEAR && !leavesOneCell(image, lattice, maskBox);
   const { X = 9, Y = 9 } = ctx.run.gridArb;
   const loc = {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-    isSure: isBorneOut && judged.clearness >= CLEAR && Math.min(X, Y) >= SURE_PITCH,
+    isSure: isBorneOut && isWhole && Math.min(X, Y) >= SURE_PITCH,
     isAgreed: isBorneOut && judged.clearness >= RATHER_CLEAR,
     modelled: cutOut(lattice, maskBox),
   };
@@ -150,7 +151,8 @@ async function settleEdges(
   if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
   else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box);
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
-  const grown = await growOut(isClear ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
+  const isWhole = isClear && !leavesOneCell(image, lattice, box);
+  const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   const settled = growOverGround(image, lattice, grown);
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return { box: settled, isLined: lined !== null && isSameBox(ended, box) };
@@ -163,6 +165,15 @@ const isNear = (before: Lattice, fitted: Lattice, box: Box): boolean =>
   SIDES.every(({ axis, end }) => {
     const place = ({ [axis]: { origin, pitch } }: Lattice) => origin + (box[axis][end] + end) * pitch;
     return Math.abs(place(before) - place(fitted)) <= SAME_CELL * before[axis].pitch;
+  });
+
+/** Whether a picture ends one cell beyond a box: its last cells lack a border there, and look like a margin. */
+const leavesOneCell = ({ w, h }: PixelImage, lattice: Lattice, box: Box): boolean =>
+  SIDES.some(({ axis, end }) => {
+    const { origin, pitch } = lattice[axis];
+    const edge = origin + (box[axis][end] + end) * pitch;
+    const room = end ? (axis === 'X' ? w : h) - edge : edge;
+    return Math.abs(room / pitch - 1) < 0.1;
   });
 
 /** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
