@@ -2,6 +2,7 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { DeclaredSize } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { endsOnBarePaper } from '../lattice/open-end.ts';
 import { fitsCodes, hasCodesBeside } from '../lattice/printed-codes.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
@@ -50,7 +51,8 @@ export async function settleSize(
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
   }
-  return { loc, isSizeDoubted: (isPhoto && !isAgreedOn(loc)) || ctx.run.title !== null };
+  const isDoubted = isPhoto ? !isAgreedOn(loc) : endsOnBarePaper(image, loc);
+  return { loc, isSizeDoubted: isDoubted || ctx.run.title !== null };
 }
 
 /** Whether a lattice holds all of the chart's codes, as far as cells beside it tell, and fits them if its pitch is new. */

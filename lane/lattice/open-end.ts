@@ -1,0 +1,34 @@
+import { cropPlace } from '../cells/crop.ts';
+import { cellMedian } from '../cells/patch.ts';
+import { colourDistance } from '../colour/lab.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type Box, cellsOf, inward, other, type Place, SIDES } from './axis.ts';
+import { isPlainCell } from './borders.ts';
+import { gridOf } from './geometry.ts';
+import { isEmptyLine } from './running-lines.ts';
+
+const SAME_PAPER = 12;
+
+/** Whether a lattice ends amid bare paper on some side: without lines nobody can tell empty cells from the page there. */
+export function endsOnBarePaper(image: PixelImage, loc: GridGeometry): boolean {
+  const lattice = gridOf(loc);
+  const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
+  const isPlain = (place: Place) => isPlainCell(image, lattice, ...place);
+  const colourOf = (place: Place) => cellMedian(cropPlace(image, loc, ...place));
+  return SIDES.some((side) => {
+    const { axis, end } = side;
+    const last = box[axis][end];
+    const next = last - inward(side);
+    const { origin, pitch } = lattice[axis];
+    const size = axis === 'X' ? image.w : image.h;
+    if (origin + next * pitch < 0 || origin + (next + 1) * pitch > size) return false;
+    const beyond = cellsOf(axis, next, box[other(axis)]);
+    const goesOn = (place: Place, i: number) =>
+      isPlain(place) &&
+      isPlain(beyond[i]) &&
+      colourDistance(colourOf(place), colourOf(beyond[i])) <= SAME_PAPER;
+    return (
+      cellsOf(axis, last, box[other(axis)]).every(goesOn) && !isEmptyLine(image, lattice, box, axis, last)
+    );
+  });
+}
