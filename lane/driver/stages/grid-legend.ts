@@ -1,8 +1,8 @@
 import { colorConsensus } from '../../cells/consensus.ts';
 import { countCells } from '../../cells/correct/declared.ts';
-import { beadName, codeKey } from '../../colour/codes.ts';
-import { colourDistance, type Rgb } from '../../colour/lab.ts';
-import { MARD } from '../../colour/mard.ts';
+import { readMargin } from '../../cells/logits.ts';
+import { codeKey } from '../../colour/codes.ts';
+import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { legendFromGrid } from '../../legend/from-grid.ts';
 import { contradicts } from '../../legend/route/routed.ts';
@@ -14,9 +14,9 @@ import { declaredKey } from './declared-key.ts';
 /** So many beads make a code of the grid one of the key. */
 const MANY = 20;
 
-/** Where so many codes have the very colour of their bead, they were read right, however many there are. */
-const BORNE_OUT = 0.8;
-const SAME_COLOUR = 40;
+/** So many codes that lead the next best by so much were read right, however many different ones there are. */
+const LEGIBLE = 0.8;
+const SURE = 2;
 
 /** A chart without a legible key gets one of its grid's counts, its codes first grouped by colour when they are a mess. */
 export function gridLegend(ctx: EngineContext, run: RecognitionRun): void {
@@ -31,7 +31,7 @@ export function gridLegend(ctx: EngineContext, run: RecognitionRun): void {
 
 function countGrid(ctx: EngineContext, run: RecognitionRun): void {
   const { grid, legend, picture } = run;
-  const consensus = haveBeadColours(grid) ? null : colorConsensus(ctx, grid.codes, grid.cells);
+  const consensus = isLegible(grid) ? null : colorConsensus(ctx, grid.codes, grid.cells);
   if (consensus) run.reports.consensus = consensus;
   const counted = legendFromGrid(picture, grid.loc, grid.codes, grid.rows);
   if (!counted) return;
@@ -40,13 +40,12 @@ function countGrid(ctx: EngineContext, run: RecognitionRun): void {
   legend.unverified = new Set(codes);
 }
 
-function haveBeadColours({ codes, colours }: RunGrid): boolean {
+function isLegible({ codes, logits }: RunGrid): boolean {
   const beads = [...codes.keys()].filter((i) => codes[i]);
-  const isBorneOut = (i: number) => {
-    const bead = MARD.get(beadName(codeKey(codes[i] as string)));
-    return bead !== undefined && colourDistance(colours[i], bead) <= SAME_COLOUR;
-  };
-  return beads.filter(isBorneOut).length >= BORNE_OUT * beads.length;
+  return (
+    logits !== null &&
+    beads.filter((i) => readMargin(logits.L, logits.N, i) >= SURE).length >= LEGIBLE * beads.length
+  );
 }
 
 /**
