@@ -8,6 +8,7 @@ import { settleSize } from '../../calibration/printed-size.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { showsStripes } from '../../image/screen-stripes.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { measureBend } from '../../lattice/bend.ts';
@@ -46,9 +47,10 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
     const { picture } = run;
+    const isPhoto = picture.taken !== null || isStraightScreen(picture, loc);
     const sized = loc.isSure
       ? { loc, isSizeDoubted: false }
-      : await settleSize(ctx, sessions, picture, loc, picture.taken !== null);
+      : await settleSize(ctx, sessions, picture, loc, isPhoto);
     const keepsOrigin = marks.keepsOrigin ?? false;
     Object.assign(run.grid, sized, await calibrate(ctx, sessions, picture, sized.loc, keepsOrigin));
   }
@@ -99,6 +101,13 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   // Rows and columns that only now were found may lie further out than lines were followed.
   return found.cols > loc.cols || found.rows > loc.rows ? flatten(ctx, run, found) : found;
 }
+
+/** In smaller cells codes look like a screen's stripes. */
+const LARGE_CELL = 24;
+
+/** Whether a screen was photographed so straight that it didn't have to be set upright. */
+const isStraightScreen = (picture: RunPicture, { pitchX, pitchY }: GridGeometry): boolean =>
+  Math.min(pitchX, pitchY) >= LARGE_CELL && showsStripes(picture);
 
 /** On a photographed screen its own dots would pass for lines, and hide the chart's. */
 const withoutGrain = (picture: RunPicture): PixelImage => (picture.taken ? softened(picture) : picture);
