@@ -1,5 +1,8 @@
 import { readFileSync } from 'node:fs';
+import { createCanvas } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
+import { cssFont, heldOutFaces } from '../../training/charts/fonts.ts';
+import { pixelsOf } from '../../training/charts/pixels.ts';
 import type { FloatTensor, ModelSession } from '../core/sessions.ts';
 import { nodeHost } from '../node/host.ts';
 import { decodePNG } from '../node/png.ts';
@@ -47,4 +50,25 @@ test('cells with their codes in a corner are cut around these', async () => {
   const loc = { originX: pitch, originY: pitch, pitchX: pitch, pitchY: pitch, cols: 10, rows: 10 };
   const settled = await settleOrigin(middleReader, { rgb, w, h }, loc);
   expect(settled).toMatchObject({ originX: 25, originY: 20 });
+});
+
+test('codes in the corners of white cells count, too, where those on coloured ones are read already', async () => {
+  const [pitch, cells] = [30, 12];
+  const ctx = createCanvas(pitch * (cells + 2), pitch * (cells + 2)).getContext('2d');
+  ctx.fillStyle = 'white';
+  ctx.fillRect(0, 0, ctx.canvas.width, ctx.canvas.height);
+  ctx.font = cssFont(heldOutFaces()[0], 10);
+  for (let i = 0; i < cells * cells; i++) {
+    const [column, row] = [i % cells, Math.floor(i / cells)];
+    const isWhite = (column + row) % 2 === 0;
+    ctx.fillStyle = 'black';
+    ctx.fillRect(pitch * (column + 1) - 1, pitch * (row + 1) - 1, pitch + 1, pitch + 1);
+    ctx.fillStyle = isWhite ? 'white' : '#cdcbd3';
+    ctx.fillRect(pitch * (column + 1), pitch * (row + 1), pitch - 1, pitch - 1);
+    ctx.fillStyle = 'black';
+    ctx.fillText(isWhite ? 'H2' : 'C12', pitch * (column + 1) + 2, pitch * (row + 1) + 10);
+  }
+  const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
+  const loc = { originX: pitch, originY: pitch, pitchX: pitch, pitchY: pitch, cols: cells, rows: cells };
+  expect(await settleOrigin(model, pixelsOf(ctx), loc)).toMatchObject({ originX: 25, originY: 20 });
 });

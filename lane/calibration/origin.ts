@@ -1,4 +1,4 @@
-import { cropCode } from '../cells/crop.ts';
+import { cropCode, isBlank } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
@@ -57,18 +57,16 @@ export async function settleOrigin(
 
 const inHundredths = (value: number): number => Math.round(100 * value) / 100;
 
-/** By how much the best code leads, on average over some cells that hold one; 0 when none does. */
+/** By how much the best code leads, on average over some cells that hold one, be it lost; 0 when none does. */
 export async function clarity(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
   const cells = loc.cols * loc.rows;
   const count = Math.min(SAMPLE, cells);
   const sample = Array.from({ length: count }, (_, i) => Math.floor(((i + 0.5) * cells) / count));
-  const scores = await scoreCells(
-    model,
-    sample.map((i) => cropCode(image, loc, i)),
-    CELL,
-  );
-  const margins = sample.flatMap((_, i) =>
-    (blankProbability(scores, i) ?? 0) < 0.7 ? [readMargin(scores.letter, scores.num, i)] : [],
-  );
+  const patches = sample.map((i) => cropCode(image, loc, i));
+  const scores = await scoreCells(model, patches, CELL);
+  const margins = patches.flatMap((cell, i) => {
+    if ((blankProbability(scores, i) ?? 0) < 0.7) return [readMargin(scores.letter, scores.num, i)];
+    return isBlank(cell) ? [] : [0];
+  });
   return margins.length ? margins.reduce((sum, margin) => sum + margin, 0) / margins.length : 0;
 }

@@ -37,7 +37,7 @@ async function clearestQuarters(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number | null> {
-  const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
+  const cells = samplePrinted(loc.cols, loc.rows, (i) => cropCell(image, loc, i));
   if (cells.length < SAMPLE / 4) return 0;
   const leads: number[] = [];
   for (let quarters = 0; quarters < 4; quarters++) {
@@ -56,7 +56,7 @@ export async function readingClearness(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number> {
-  const cells = samplePrinted(loc.cols * loc.rows, (i) => cropCode(image, loc, i));
+  const cells = samplePrinted(loc.cols, loc.rows, (i) => cropCode(image, loc, i));
   if (!cells.length) return 0;
   const leads = await readingLeads(model, cells);
   return leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;

@@ -71,7 +71,7 @@ export async function endAtBeads(
   if (!paper) return box;
   const { X, Y } = box;
   const width = X[1] - X[0] + 1;
-  const inside = samplePrinted(width * (Y[1] - Y[0] + 1), (i) =>
+  const inside = samplePrinted(width, Y[1] - Y[0] + 1, (i) =>
     cut([X[0] + (i % width), Y[0] + Math.floor(i / width)]),
   );
   if (inside.length < FEWEST) return box;

@@ -37,7 +37,7 @@ export async function keepCodes(
     const first = end ? smaller[axis][1] + 1 : whole[axis][0];
     const [from, to] = smaller[other(axis)];
     const length = to - from + 1;
-    const printed = samplePrinted(lines * length, (i) => {
+    const printed = samplePrinted(length, lines, (i) => {
       const line = first + Math.floor(i / length);
       const along = from + (i % length);
       const index = axis === 'X' ? along * loc.cols + line : line * loc.cols + along;
@@ -128,7 +128,7 @@ export const fitsCodes = async (
 ): Promise<boolean> => (await codeShareOn(model, image, loc)) >= CODED;
 
 async function codeShareOn(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
-  const printed = samplePrinted(loc.cols * loc.rows, (i) => cropCell(image, loc, i));
+  const printed = samplePrinted(loc.cols, loc.rows, (i) => cropCell(image, loc, i));
   return printed.length ? codeShare(model, printed) : 0;
 }
 
