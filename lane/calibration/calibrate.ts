@@ -23,10 +23,12 @@ export async function calibrate(
   if ((await readingClearness(cell, image, found)) >= CLEAR) return { loc: found, followsPrint: false };
   let loc = await focusOnCodes(cell, image, found);
   if (!found.rulerFixed && !setting('ROWCALIB_OFF')) loc = await followPrint(cell, image, loc, 'Y');
+  const onPrint = setting('COLCALIB') ? await followPrint(cell, image, loc, 'X') : loc;
+  const followsPrint = onPrint !== loc;
+  // Codes that run out of their cells would be lost at one end or the other wherever the lattice begins.
   if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF'))
-    loc = await settleOnCodes(cell, image, loc);
-  const settled = setting('COLCALIB') ? await followPrint(cell, image, loc, 'X') : loc;
-  return { loc: settled, followsPrint: settled !== loc };
+    return { loc: await settleOnCodes(cell, image, onPrint), followsPrint };
+  return { loc: onPrint, followsPrint };
 }
 
 /** Moves a lattice to where its codes are read best; small ones in a corner are in the middle of their cells only then. */
