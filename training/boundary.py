@@ -122,7 +122,7 @@ class Lattice:
         return self
 
     def vary(self, random):
-        """Other margins, a smaller middle, mirrored, other colours: the same chart many times anew."""
+        """Other margins, a smaller middle, mirrored, on its side, other colours: the same chart many times anew."""
         for axis in (COLUMNS, ROWS):
             size = self.cells.shape[2 - axis]
             first, last = self.edges[axis]
@@ -141,6 +141,9 @@ class Lattice:
                 self.cells = np.flip(self.cells, 2 - axis)
                 size = self.cells.shape[2 - axis]
                 self.edges[axis] = [size - 1 - edge for edge in reversed(self.edges[axis])]
+        if random.random() < 0.5:
+            self.cells = self.cells.swapaxes(1, 2)
+            self.edges.reverse()
         if random.random() < 0.3:
             self.cells = self.cells[[*random.permutation(3), *range(3, len(SENT))]]
         return self

@@ -26,7 +26,7 @@ SHORT = '_short'
 class Examples:
     """
     The latest records of an exporter, which draws and cuts new charts while the network trains. They are kept on disk,
-    so that the next training starts with them.
+    so that the next training starts with them: each of its processes with those of all.
     """
 
     def __init__(self, exporter, seed, keep, fresh):
@@ -36,11 +36,14 @@ class Examples:
         self.file = DATA / f'{exporter}-{seed}.records'
         self.records = []
         self.count = 0
-        for record in stored_records(self.file):
-            self.add(record)
+        drawn = 0
+        for file in DATA.glob(f'{exporter}-[0-9]*.records'):
+            for record in stored_records(file):
+                self.add(record)
+                drawn += file == self.file
         self.allowed = max(self.count, keep // 20)
         # Never the same charts again.
-        command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(1000 * self.count + seed)]
+        command = ['node', '--import', 'tsx', f'training/export/{exporter}.ts', str(1000 * drawn + seed)]
         self.process = subprocess.Popen(command, cwd=ROOT, stdout=subprocess.PIPE)
         threading.Thread(target=self.read, daemon=True).start()
         while self.count < self.allowed and self.process.poll() is None:

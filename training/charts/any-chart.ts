@@ -18,7 +18,7 @@ const DESKTOP = 1300;
 /** Whatever a user may send: any look, any way it went, as large as the engine's own pictures. */
 export function drawAnyChart(random: Random, faces: readonly Face[], wish: Partial<Look> = {}): Chart {
   const page = drawPage(random, chooseLook(random, faces, wish));
-  const surroundings = random.weighted({ none: 50, app: 16, table: 14, monitor: 20 });
+  const surroundings = random.weighted({ none: 42, app: 16, table: 16, monitor: 26 });
   const taken = (photo: Chart) => (random.chance(0.4) ? mishandled(random, photo) : photo);
   if (surroundings === 'app') return passAround(random, onScreen(random, faces, page), 1);
   // The engine has set such photographs upright before it looks for lines.
