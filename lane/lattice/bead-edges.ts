@@ -44,14 +44,3 @@ export function edgesAlong(
   // Many edges tell more than a long one, which may be that of something else.
   return changes.map(Math.sqrt);
 }
-
-/** Each place with what lies around it, the less the further. */
-export function blurred(values: Float32Array, reach: number): Float32Array {
-  const most = Math.floor(reach);
-  return values.map((_, at) => {
-    let sum = 0;
-    for (let away = -most; away <= most; away++)
-      sum += (values[at + away] ?? 0) * (1 - Math.abs(away) / (reach + 1));
-    return sum;
-  });
-}

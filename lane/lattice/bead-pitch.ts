@@ -1,7 +1,7 @@
 import type { PixelImage } from '../image/types.ts';
-import { mean } from '../math/numeric.ts';
+import { blurred, mean } from '../math/numeric.ts';
 import type { AxisLattice, PerAxis } from './axis.ts';
-import { blurred, edgesAlong } from './bead-edges.ts';
+import { edgesAlong } from './bead-edges.ts';
 
 /** Pitches are looked for from each of these to the next: the edges of cells are told from print by their length. */
 const SHORTEST = [10, 13, 17, 22, 29];

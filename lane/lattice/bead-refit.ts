@@ -1,7 +1,7 @@
 import type { PixelImage } from '../image/types.ts';
-import { mean } from '../math/numeric.ts';
+import { blurred, mean } from '../math/numeric.ts';
 import { type Axis, type AxisCells, type Box, type Lattice, other } from './axis.ts';
-import { blurred, edgesAlong } from './bead-edges.ts';
+import { edgesAlong } from './bead-edges.ts';
 import { bandOf } from './line-refit.ts';
 
 /** Cells by which a lattice that lies right may be off. */

@@ -1,5 +1,6 @@
 import { luma601 } from '../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { blurred } from '../math/numeric.ts';
 
 /** A picture's brightness, wherever its pixels are kept. */
 export interface Brightness {
@@ -118,15 +119,4 @@ function bestNear(
     }
   }
   return best;
-}
-
-/** Each place with what lies around it, the less the further. */
-function blurred(values: Float32Array, reach: number): Float32Array {
-  const most = Math.floor(reach);
-  return values.map((_, at) => {
-    let sum = 0;
-    for (let away = -most; away <= most; away++)
-      sum += (values[at + away] ?? 0) * (1 - Math.abs(away) / (reach + 1));
-    return sum;
-  });
 }
