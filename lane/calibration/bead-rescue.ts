@@ -1,4 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
+import { pitchLead } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { beadLocate } from '../lattice/beads/detect.ts';
@@ -82,8 +83,7 @@ async function latticeOf(
 
 function isSuspect({ setting, run }: EngineContext, found: Located): boolean {
   if (!isLattice(found)) return true;
-  const { X = 9, Y = 9 } = run.gridArb;
-  const isHealthy = setting('BEAD_HEALTH_SKIP') && Math.min(X, Y) >= setting('BEAD_HEALTH_MIN');
+  const isHealthy = setting('BEAD_HEALTH_SKIP') && pitchLead(run) >= setting('BEAD_HEALTH_MIN');
   return !isHealthy && Math.max(found.pitchX, found.pitchY) >= setting('BEAD_SUSPECT_PITCH');
 }
 

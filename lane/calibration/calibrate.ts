@@ -24,11 +24,12 @@ export async function calibrate(
   let loc = await focusOnCodes(cell, image, found);
   if (!found.rulerFixed && !setting('ROWCALIB_OFF')) loc = await followPrint(cell, image, loc, 'Y');
   const onPrint = setting('COLCALIB') ? await followPrint(cell, image, loc, 'X') : loc;
-  const followsPrint = onPrint !== loc;
-  // Codes that run out of their cells would be lost at one end or the other wherever the lattice begins.
-  if (!found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF'))
-    return { loc: await settleOnCodes(cell, image, onPrint), followsPrint };
-  return { loc: onPrint, followsPrint };
+  // Only now: codes that run out of their cells are lost at one end or the other wherever the lattice begins.
+  const isMovable = !found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF');
+  return {
+    loc: isMovable ? await settleOnCodes(cell, image, onPrint) : onPrint,
+    followsPrint: onPrint !== loc,
+  };
 }
 
 /** Moves a lattice to where its codes are read best; small ones in a corner are in the middle of their cells only then. */

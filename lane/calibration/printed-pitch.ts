@@ -1,4 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
+import { pitchLead } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
@@ -25,8 +26,7 @@ export async function settlePitch(
     }
   };
   let settled = loc;
-  const { X = 9, Y = 9 } = ctx.run.gridArb;
-  if (ctx.setting('RULER_ARB') && Math.min(X, Y) < ctx.setting('RULER_ARB_CONF')) {
+  if (ctx.setting('RULER_ARB') && pitchLead(ctx.run) < ctx.setting('RULER_ARB_CONF')) {
     settled = (await attempt('RULER_ARB', () => pitchOfRulers(image, loc, locateAgain))) ?? settled;
   }
   if (ctx.setting('TITLE_META')) {

@@ -26,14 +26,16 @@ export async function findReadable(
 ): Promise<GridGeometry | null> {
   const now = await readingClearness(model, image, loc);
   if (now >= UNREADABLE) return null;
+  const isReadable = async (next: GridGeometry) =>
+    next !== loc && (await readingClearness(model, image, next)) >= UNREADABLE;
   const closer = await focusOnCodes(model, image, loc);
   // Where no doubt is left of its lines, only the codes may stand beside the middle of their cells.
   const onCodes = loc.isSure ? await settleOnCodes(model, image, closer) : closer;
-  if (onCodes !== loc && (await readingClearness(model, image, onCodes)) >= UNREADABLE) return null;
+  if (await isReadable(onCodes)) return null;
   if (isSquare(loc)) {
     // Codes may run out of their cells though these are right.
     const onPrint = await followPrint(model, image, await followPrint(model, image, loc, 'Y'), 'X');
-    if (onPrint !== loc && (await readingClearness(model, image, onPrint)) >= UNREADABLE) return null;
+    if (await isReadable(onPrint)) return null;
   }
   const coarse = joinedInThrees(loc);
   const least = Math.max(READABLE, 2 * now);

@@ -18,6 +18,13 @@ export interface RunState {
   qtyRegion: { y0: number; y1: number; n: number } | null;
 }
 
+/** The lead of a pitch that had no rival. */
+const UNRIVALLED = 9;
+
+/** How clearly a lattice's pitch won on the axis where it did so less. */
+export const pitchLead = ({ gridArb: { X = UNRIVALLED, Y = UNRIVALLED } }: RunState): number =>
+  Math.min(X, Y);
+
 export const createRunState = (): RunState => ({
   gridArb: {},
   title: null,

@@ -1,4 +1,4 @@
-import { cropCell, isBlank } from '../cells/crop.ts';
+import { cropPlace, isBlank } from '../cells/crop.ts';
 import { cellMedian, middleColour } from '../cells/patch.ts';
 import { samplePrinted } from '../cells/sample.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
@@ -63,7 +63,7 @@ export async function endAtBeads(
   box: Box,
 ): Promise<Box> {
   const loc = geometryOf(lattice);
-  const cut = ([column, row]: Place) => cropCell(image, loc, row * loc.cols + column);
+  const cut = (place: Place) => cropPlace(image, loc, ...place);
   const isPlain = ([column, row]: Place) => isPlainCell(image, lattice, column, row);
   // A sheet's margin may be narrower than a cell; then some of it was taken into the box.
   const paper =

@@ -31,10 +31,10 @@ export const geometryOf = ({ X, Y }: Lattice): GridGeometry => ({
   phaseY: fold(Y.origin, Y.pitch),
 });
 
-type Place = Pick<GridGeometry, 'originX' | 'originY' | 'pitchX' | 'pitchY'>;
+type CellPlaces = Pick<GridGeometry, 'originX' | 'originY' | 'pitchX' | 'pitchY'>;
 
 /** Where a lattice's cells lie in a picture so many times as large. */
-export const scaled = ({ originX, originY, pitchX, pitchY }: Place, by: number): Place => ({
+export const scaled = ({ originX, originY, pitchX, pitchY }: CellPlaces, by: number): CellPlaces => ({
   originX: originX * by,
   originY: originY * by,
   pitchX: pitchX * by,

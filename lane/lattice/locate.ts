@@ -1,4 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
+import { pitchLead } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
@@ -82,8 +83,7 @@ export async function locate(
   const search = { ctx, sessions, image, soft, scans };
   // A photograph's grain has edges, too.
   const isFlat = soft.rgb === rgb;
-  const { X: x = 9, Y: y = 9 } = ctx.run.gridArb;
-  const axes = isFlat && !opts.forceGeom && Math.min(x, y) < UNSURE_PITCH ? findByBeads(image) : null;
+  const axes = isFlat && !opts.forceGeom && pitchLead(ctx.run) < UNSURE_PITCH ? findByBeads(image) : null;
   trace(ctx, 'BEADS', () => JSON.stringify(axes));
   if (axes) return locateOn({ ...search, axes, isFitted: true }, opts);
   return X && Y ? locateOn({ ...search, axes: { X, Y } }, opts) : null;
@@ -124,25 +124,31 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   }
   const ended = await settleEdges(search, lattice, box, judged.clearness >= CLEAR);
   const isBorneOut = ended.isLined && isSameBox(ended.box, maskBox);
-  const isWhole = judged.clearness >= CLEAR && !leavesOneCell(image, lattice, maskBox);
-  const { X = 9, Y = 9 } = ctx.run.gridArb;
   const loc = {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-    isSure: isBorneOut && isWhole && Math.min(X, Y) >= SURE_PITCH,
+    isSure: isBorneOut && ended.isWhole && pitchLead(ctx.run) >= SURE_PITCH,
     isAgreed: isBorneOut && judged.clearness >= RATHER_CLEAR,
     modelled: cutOut(lattice, maskBox),
   };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
 
-/** Moves a box's edges to where the chart's lines or beads end, and tells whether lines bear it out as it was. */
+interface Ended {
+  box: Box;
+  /** Lines bear the box out as it was. */
+  isLined: boolean;
+  /** Nobody doubts that it holds all of the grid. */
+  isWhole: boolean;
+}
+
+/** Moves a box's edges to where the chart's lines or beads end. */
 async function settleEdges(
   { ctx, sessions: { cell }, image, soft }: Search,
   lattice: Lattice,
   box: Box,
   isClear: boolean,
-): Promise<{ box: Box; isLined: boolean }> {
+): Promise<Ended> {
   const isScreen = soft.rgb !== image.rgb && showsStripes(image);
   const printed = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
   const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
@@ -155,7 +161,7 @@ async function settleEdges(
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   const settled = growOverGround(image, lattice, grown);
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
-  return { box: settled, isLined: lined !== null && isSameBox(ended, box) };
+  return { box: settled, isLined: lined !== null && isSameBox(ended, box), isWhole };
 }
 
 const phaseOf = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, origin];

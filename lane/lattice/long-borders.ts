@@ -1,5 +1,5 @@
 import type { PixelImage } from '../image/types.ts';
-import { median } from '../math/numeric.ts';
+import { differenceFromBoth, median } from '../math/numeric.ts';
 import {
   type Axis,
   type Box,
@@ -129,9 +129,7 @@ function strengthAlong(
 function furthestFromBoth(light: Float32Array): number {
   let furthest = 0;
   for (let i = BESIDE; i < light.length - BESIDE; i++) {
-    const [before, after] = [light[i] - light[i - BESIDE], light[i] - light[i + BESIDE]];
-    if (before * after <= 0) continue;
-    const distance = Math.abs(before) < Math.abs(after) ? before : after;
+    const distance = differenceFromBoth(light[i], light[i - BESIDE], light[i + BESIDE]);
     if (Math.abs(distance) > Math.abs(furthest)) furthest = distance;
   }
   return furthest;

@@ -35,14 +35,9 @@ export async function keepCodes(
     const lines = Math.abs(whole[axis][end] - smaller[axis][end]);
     if (!lines) continue;
     const first = end ? smaller[axis][1] + 1 : whole[axis][0];
-    const [from, to] = smaller[other(axis)];
-    const length = to - from + 1;
-    const printed = samplePrinted(length, lines, (i) => {
-      const line = first + Math.floor(i / length);
-      const along = from + (i % length);
-      const index = axis === 'X' ? along * loc.cols + line : line * loc.cols + along;
-      return cropCell(image, loc, index);
-    });
+    const across = smaller[other(axis)];
+    const cells = Array.from({ length: lines }, (_, i) => cellsOf(axis, first + i, across)).flat();
+    const printed = samplePrinted(cells.length / lines, lines, (i) => cropPlace(image, loc, ...cells[i]));
     if (printed.length >= 4 && (await holdsCodes(model, printed))) kept[axis][end] = whole[axis][end];
   }
   return kept;

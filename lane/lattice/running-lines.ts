@@ -1,6 +1,6 @@
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { mean, median } from '../math/numeric.ts';
+import { differenceFromBoth, mean, median } from '../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -192,6 +192,7 @@ function printAlong(light: Float32Array, { origin, pitch }: AxisCells, [first, l
     const place = (share: number) => Math.max(0, Math.round(origin + (cell + share) * pitch));
     const brightness = ([from, to]: Span) => mean(light.subarray(place(from), place(to) + 1));
     const [before, after] = [brightness(BEFORE_PRINT), brightness(AFTER_PRINT)];
+    // One of the two may be off because a bold line runs there.
     print.push(differenceFromBoth(brightness(PRINT), before, after));
     unrest.push(Math.abs(after - before));
   }
@@ -207,13 +208,6 @@ function printAlong(light: Float32Array, { origin, pitch }: AxisCells, [first, l
   );
   const chance = Math.sqrt(2 * Math.log(print.length));
   return Math.max(...numbered, ...print.map((value) => clearness(value, SINGLE * chance)));
-}
-
-/** How far a value lies beyond both others; one of them may be off because a bold line runs there. */
-function differenceFromBoth(value: number, one: number, other: number): number {
-  const [a, b] = [value - one, value - other];
-  if (a * b <= 0) return 0;
-  return Math.abs(a) < Math.abs(b) ? a : b;
 }
 
 /** The median, or of two values the smaller one. */

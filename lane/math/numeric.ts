@@ -131,3 +131,10 @@ export function blurred(values: Float32Array, reach: number): Float32Array {
     return sum;
   });
 }
+
+/** How far a value lies beyond both others; 0 between them. */
+export function differenceFromBoth(value: number, one: number, other: number): number {
+  const [a, b] = [value - one, value - other];
+  if (a * b <= 0) return 0;
+  return Math.abs(a) < Math.abs(b) ? a : b;
+}
