@@ -5,9 +5,9 @@ import { phaseDistance } from '../math/numeric.ts';
 import { rulerOcrRead } from '../rulers/four-sides.ts';
 import { rulerGeoFix } from '../rulers/ruler-bands.ts';
 import type { AxisCells } from './axis.ts';
+import { cutsCodes } from './edges/printed-codes.ts';
 import { geometryOf, gridOf, isLattice, type Located } from './geometry.ts';
 import { pitch2xGuard } from './half-pitch.ts';
-import { cutsCodes } from './printed-codes.ts';
 
 export interface LocateOptions {
   /** Pitches, and perhaps phases, to use in place of the measured ones: [X, Y] or [X, Y, phase X, phase Y]. */

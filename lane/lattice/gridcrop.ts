@@ -16,7 +16,7 @@ import {
   type Span,
   strides,
 } from './axis.ts';
-import { BLANK_T } from './box-edges.ts';
+import { BLANK_T } from './edges/box-edges.ts';
 import { buildFeatures, CHANNELS, cropFeatures } from './features.ts';
 import { countFilled, type FillTest } from './fill.ts';
 import { logistic } from './profiles.ts';

@@ -12,10 +12,14 @@ import {
   type PerAxis,
   SIDES,
 } from './axis.ts';
-import { findByBeads } from './bead-pitch.ts';
-import { refitUnlined } from './bead-refit.ts';
-import { moveEdgesToBeads } from './box-edges.ts';
-import { endAtBeads } from './end-at-beads.ts';
+import { moveEdgesToBeads } from './edges/box-edges.ts';
+import { endAtBeads } from './edges/end-at-beads.ts';
+import { extendOverLines } from './edges/line-extend.ts';
+import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
+import { keepBordered } from './edges/long-borders.ts';
+import { growOverGround } from './edges/own-ground.ts';
+import { growOverCodes, keepCodes } from './edges/printed-codes.ts';
+import { cutUnlined, growOverEmptyCells } from './edges/running-lines.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
@@ -23,15 +27,11 @@ import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
 import { cutOut, type Located, type TooLarge } from './geometry.ts';
 import { cropByModel, exportCells, findLargeBox } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
-import { extendOverLines } from './line-extend.ts';
 import { refitToLines } from './line-refit.ts';
-import { findLinedBox, fitCanvas, isCutOff } from './lined-box.ts';
-import { keepBordered } from './long-borders.ts';
 import { findMaskBox } from './mask-box.ts';
-import { growOverGround } from './own-ground.ts';
-import { growOverCodes, keepCodes } from './printed-codes.ts';
-import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
+import { findByBeads } from './unlined/bead-pitch.ts';
+import { refitUnlined } from './unlined/bead-refit.ts';
 
 /** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
 const CLEAR = 6;

@@ -11,7 +11,7 @@ import type { EngineContext } from '../../core/context.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { measureBend } from '../../lattice/bend.ts';
+import { measureBend } from '../../lattice/bend/bend.ts';
 import { GR } from '../../lattice/features.ts';
 import type { LocateOptions } from '../../lattice/final-checks.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';

@@ -1,7 +1,7 @@
 import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { losesCodes } from '../../lattice/printed-codes.ts';
+import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { type ChipStrip, chipStripFind } from './find-strip.ts';
 import { chipBodiesPaletteMatch } from './named.ts';
 

@@ -1,8 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
+import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { isLattice } from '../../lattice/geometry.ts';
 import { locate } from '../../lattice/locate.ts';
-import { losesCodes } from '../../lattice/printed-codes.ts';
 import { rulerGeoFix } from '../../rulers/ruler-bands.ts';
 import type { TextRulerOptions } from '../../rulers/ruler-run.ts';
 import { confirmGridRulers, lineRulerFitAgrees, rulerGeometryAgrees } from '../../rulers/side-labels.ts';

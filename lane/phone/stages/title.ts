@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { losesCodes } from '../../lattice/printed-codes.ts';
+import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';
 import { sizedAs } from '../../text/title-size.ts';

@@ -1,9 +1,9 @@
-import { cropPlace, isBlank } from '../cells/crop.ts';
-import { cellMedian, middleColour } from '../cells/patch.ts';
-import { samplePrinted } from '../cells/sample.ts';
-import { colourDistance, type Rgb } from '../colour/lab.ts';
-import type { ModelSession } from '../core/sessions.ts';
-import type { CellPatch, PixelImage } from '../image/types.ts';
+import { cropPlace, isBlank } from '../../cells/crop.ts';
+import { cellMedian, middleColour } from '../../cells/patch.ts';
+import { samplePrinted } from '../../cells/sample.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import type { CellPatch, PixelImage } from '../../image/types.ts';
 import {
   type Box,
   cellsOf,
@@ -15,9 +15,9 @@ import {
   SIDES,
   type Side,
   type Span,
-} from './axis.ts';
-import { isPlainCell } from './borders.ts';
-import { geometryOf } from './geometry.ts';
+} from '../axis.ts';
+import { isPlainCell } from '../borders.ts';
+import { geometryOf } from '../geometry.ts';
 import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';
 

@@ -1,8 +1,8 @@
-import { cropPlace } from '../cells/crop.ts';
-import { middleColour } from '../cells/patch.ts';
-import { colourDistance, type Rgb } from '../colour/lab.ts';
-import type { CellPatch, PixelImage } from '../image/types.ts';
-import { mean, median } from '../math/numeric.ts';
+import { cropPlace } from '../../cells/crop.ts';
+import { middleColour } from '../../cells/patch.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import type { CellPatch, PixelImage } from '../../image/types.ts';
+import { mean, median } from '../../math/numeric.ts';
 import {
   type Axis,
   type Box,
@@ -14,8 +14,8 @@ import {
   type Side,
   type Span,
   strides,
-} from './axis.ts';
-import { geometryOf } from './geometry.ts';
+} from '../axis.ts';
+import { geometryOf } from '../geometry.ts';
 
 /** Two plain colours differ by more, even those of a saved picture. */
 const SAME = 4;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { Rgb } from '../colour/lab.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import { paint, WHITE } from '../testing.ts';
 import { measureBend } from './bend.ts';
-import { paint, WHITE } from './testing.ts';
 
 const CELL = 24;
 const COUNT = 24;

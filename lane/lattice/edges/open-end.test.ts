@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { paint, WHITE } from '../testing.ts';
 import { endsOnBarePaper } from './open-end.ts';
-import { paint, WHITE } from './testing.ts';
 
 const PITCH = 20;
 const ROWS = 8;

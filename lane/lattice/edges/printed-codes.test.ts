@@ -1,10 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { nodeHost } from '../node/host.ts';
-import { decodePNG } from '../node/png.ts';
+import { nodeHost } from '../../node/host.ts';
+import { decodePNG } from '../../node/png.ts';
 import { growOverCodes } from './printed-codes.ts';
 
-const chart = decodePNG(readFileSync(new URL('../driver/heart.png', import.meta.url)), 1e9);
+const chart = decodePNG(readFileSync(new URL('../../driver/heart.png', import.meta.url)), 1e9);
 /** With a column and two rows before the chart's first ones: a ruler and the title stand there. */
 const LATTICE = {
   X: { pitch: 22, origin: 18.5, count: 22 },

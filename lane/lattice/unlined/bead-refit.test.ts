@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { paint, WHITE } from '../testing.ts';
 import { refitUnlined } from './bead-refit.ts';
-import { paint, WHITE } from './testing.ts';
 
 const COUNT = 60;
 const CELL = 20;

@@ -1,10 +1,10 @@
-import { cropPlace } from '../cells/crop.ts';
-import { cellMedian } from '../cells/patch.ts';
-import { colourDistance } from '../colour/lab.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { type Box, cellsOf, inward, other, type Place, SIDES } from './axis.ts';
-import { isPlainCell } from './borders.ts';
-import { gridOf } from './geometry.ts';
+import { cropPlace } from '../../cells/crop.ts';
+import { cellMedian } from '../../cells/patch.ts';
+import { colourDistance } from '../../colour/lab.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { type Box, cellsOf, inward, other, type Place, SIDES } from '../axis.ts';
+import { isPlainCell } from '../borders.ts';
+import { gridOf } from '../geometry.ts';
 import { isEmptyLine } from './running-lines.ts';
 
 const SAME_PAPER = 12;

@@ -1,4 +1,4 @@
-import { solve } from '../math/solve.ts';
+import { solve } from '../../math/solve.ts';
 
 /** Places spread evenly over a sheet, row by row, and by how much its lines are shifted at each. */
 export interface Mesh {

@@ -1,6 +1,6 @@
-import { luma709 } from '../image/luma.ts';
-import type { PixelImage } from '../image/types.ts';
-import { differenceFromBoth, mean, median } from '../math/numeric.ts';
+import { luma709 } from '../../image/luma.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { differenceFromBoth, mean, median } from '../../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -13,7 +13,7 @@ import {
   type Side,
   type Span,
   strides,
-} from './axis.ts';
+} from '../axis.ts';
 import { endsAtBorder, isCrossedAlike } from './long-borders.ts';
 
 /** Lines between cells are looked at away from those that cross them. */

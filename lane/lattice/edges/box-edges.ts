@@ -1,4 +1,4 @@
-import { type EngineContext, trace } from '../core/context.ts';
+import { type EngineContext, trace } from '../../core/context.ts';
 import {
   type Axis,
   BOTTOM,
@@ -12,8 +12,8 @@ import {
   SIDES,
   type Side,
   TOP,
-} from './axis.ts';
-import { countFilled, type FillTest } from './fill.ts';
+} from '../axis.ts';
+import { countFilled, type FillTest } from '../fill.ts';
 
 /** Up to this many filled cells, a line counts as blank. */
 export const BLANK_T = 1;

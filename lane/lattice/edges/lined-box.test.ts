@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import type { Rgb } from '../colour/lab.ts';
-import type { Box } from './axis.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { Box } from '../axis.ts';
+import { paint, WHITE } from '../testing.ts';
 import { findLinedBox, isCutOff } from './lined-box.ts';
-import { paint, WHITE } from './testing.ts';
 
 const CELL = 20;
 const cells = (count: number) => ({ pitch: CELL, origin: 0, count });

@@ -1,5 +1,5 @@
-import { luma709 } from '../image/luma.ts';
-import type { PixelImage } from '../image/types.ts';
+import { luma709 } from '../../image/luma.ts';
+import type { PixelImage } from '../../image/types.ts';
 import {
   type Axis,
   type AxisCells,
@@ -9,9 +9,9 @@ import {
   type PerAxis,
   SIDES,
   type Span,
-} from './axis.ts';
-import { type Borders, isPlainCell, measureBorders } from './borders.ts';
-import { GC, GR } from './features.ts';
+} from '../axis.ts';
+import { type Borders, isPlainCell, measureBorders } from '../borders.ts';
+import { GC, GR } from '../features.ts';
 
 /** A border fainter than this is none, however quiet the picture. */
 const FAINTEST = 5;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import type { Rgb } from '../colour/lab.ts';
-import type { Box, Span } from './axis.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { Box, Span } from '../axis.ts';
+import { paint } from '../testing.ts';
 import { keepBordered } from './long-borders.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
-import { paint } from './testing.ts';
 
 const CELL = 20;
 const GRID: Box = { X: [2, 21], Y: [2, 17] };

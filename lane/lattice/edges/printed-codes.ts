@@ -1,12 +1,12 @@
-import { cropCell, cropPlace, isBlank } from '../cells/crop.ts';
-import { readMargin } from '../cells/logits.ts';
-import { blankProbability, codeOf, scoreCells } from '../cells/model.ts';
-import { CELL } from '../cells/patch.ts';
-import { samplePrinted } from '../cells/sample.ts';
-import { beadName, codeKey } from '../colour/codes.ts';
-import { MARD } from '../colour/mard.ts';
-import type { ModelSession } from '../core/sessions.ts';
-import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import { cropCell, cropPlace, isBlank } from '../../cells/crop.ts';
+import { readMargin } from '../../cells/logits.ts';
+import { blankProbability, codeOf, scoreCells } from '../../cells/model.ts';
+import { CELL } from '../../cells/patch.ts';
+import { samplePrinted } from '../../cells/sample.ts';
+import { beadName, codeKey } from '../../colour/codes.ts';
+import { MARD } from '../../colour/mard.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import type { CellPatch, GridGeometry, PixelImage } from '../../image/types.ts';
 import {
   type Axis,
   type AxisCells,
@@ -18,8 +18,8 @@ import {
   other,
   SIDES,
   type Span,
-} from './axis.ts';
-import { geometryOf, gridOf } from './geometry.ts';
+} from '../axis.ts';
+import { geometryOf, gridOf } from '../geometry.ts';
 
 /** Gives back what a smaller box cut off on each side where beads' codes can be read. */
 export async function keepCodes(

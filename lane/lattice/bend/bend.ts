@@ -1,5 +1,5 @@
-import type { GridGeometry, Move, PixelImage } from '../image/types.ts';
-import { type Axis, type AxisCells, other, type PerAxis } from './axis.ts';
+import type { GridGeometry, Move, PixelImage } from '../../image/types.ts';
+import { type Axis, type AxisCells, other, type PerAxis } from '../axis.ts';
 import { followLines, type Shifts } from './follow-lines.ts';
 
 /** Less, in pitches, isn't worth the sharpness that redrawing costs. */

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
-import { heldOutFaces } from '../../training/charts/fonts.ts';
-import { chooseLook, type Look } from '../../training/charts/look.ts';
-import { drawPage } from '../../training/charts/page.ts';
-import { Random } from '../../training/charts/random.ts';
-import type { Rgb } from '../colour/lab.ts';
-import { createContext } from '../core/context.ts';
-import { getSessions } from '../core/model-sessions.ts';
-import { nodeHost } from '../node/host.ts';
-import type { Box, Lattice } from './axis.ts';
+import { heldOutFaces } from '../../../training/charts/fonts.ts';
+import { chooseLook, type Look } from '../../../training/charts/look.ts';
+import { drawPage } from '../../../training/charts/page.ts';
+import { Random } from '../../../training/charts/random.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import { createContext } from '../../core/context.ts';
+import { getSessions } from '../../core/model-sessions.ts';
+import { nodeHost } from '../../node/host.ts';
+import type { Box, Lattice } from '../axis.ts';
 import { endAtBeads } from './end-at-beads.ts';
 
 const NO_RULERS = { left: false, right: false, top: false, bottom: false };

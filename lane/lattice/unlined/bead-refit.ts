@@ -1,8 +1,8 @@
-import type { PixelImage } from '../image/types.ts';
-import { blurred, mean } from '../math/numeric.ts';
-import { type Axis, type AxisCells, type Box, type Lattice, other } from './axis.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { blurred, mean } from '../../math/numeric.ts';
+import { type Axis, type AxisCells, type Box, type Lattice, other } from '../axis.ts';
+import { bandOf } from '../line-refit.ts';
 import { edgesAlong } from './bead-edges.ts';
-import { bandOf } from './line-refit.ts';
 
 /** Cells by which a lattice that lies right may be off. */
 const RIGHT = 0.12;

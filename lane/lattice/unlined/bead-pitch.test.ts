@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { testCharts } from '../../training/charts/test-charts.ts';
-import { fold } from '../math/numeric.ts';
+import { testCharts } from '../../../training/charts/test-charts.ts';
+import { fold } from '../../math/numeric.ts';
+import { paint, WHITE } from '../testing.ts';
 import { findByBeads } from './bead-pitch.ts';
-import { paint, WHITE } from './testing.ts';
 
 test('the edges of beads alone tell the pitch and place of a lattice, whatever is printed on them', () => {
   for (const { picture, truth } of testCharts(2, 'drifting print')) {

@@ -1,5 +1,5 @@
-import type { PixelImage } from '../image/types.ts';
-import { differenceFromBoth, median } from '../math/numeric.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { differenceFromBoth, median } from '../../math/numeric.ts';
 import {
   type Axis,
   type Box,
@@ -11,7 +11,7 @@ import {
   type Side,
   type Span,
   strides,
-} from './axis.ts';
+} from '../axis.ts';
 
 /** A border is looked at beside the middle of each cell, away from those that cross it. */
 const FROM = 0.2;
