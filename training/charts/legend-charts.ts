@@ -2,7 +2,7 @@ import { drawColourList, sentList } from './colour-list.ts';
 import { BEADS } from './colours.ts';
 import { heldOutFaces } from './fonts.ts';
 import { LAYOUTS } from './legends/layouts.ts';
-import { chooseLook, type LegendKind } from './look.ts';
+import { chooseLook, type LaidOutLegend, type LegendKind } from './look.ts';
 import { drawPage } from './page.ts';
 import { Random } from './random.ts';
 import type { Chart } from './truth.ts';
@@ -25,7 +25,7 @@ export const LEGEND_KINDS = [
 ] as const satisfies LegendKind[];
 
 /** Legends as single apps lay them out. */
-export const LEGEND_LAYOUTS = Object.keys(LAYOUTS) as (keyof typeof LAYOUTS)[];
+export const LEGEND_LAYOUTS = Object.keys(LAYOUTS) as LaidOutLegend[];
 
 const GREYS = BEADS.filter(({ colour }) => {
   const brightest = Math.max(...colour);

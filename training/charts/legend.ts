@@ -9,11 +9,11 @@ import {
   type Room,
 } from './legends/layout.ts';
 import { LAYOUTS } from './legends/layouts.ts';
-import { inkOn, type LegendKind, type Look, printedAs } from './look.ts';
+import { inkOn, type LaidOutLegend, type LegendKind, type Look, printedAs } from './look.ts';
 import type { Random } from './random.ts';
 import type { Box } from './truth.ts';
 
-type FieldKind = Exclude<LegendKind, keyof typeof LAYOUTS>;
+type FieldKind = Exclude<LegendKind, LaidOutLegend>;
 
 /** Where an entry's quantity stands. */
 type Quantity =
@@ -117,7 +117,7 @@ function chooseColumns(look: Look, { stepX, stepY }: EntryStyle, count: number, 
   return look.legendPlace === 'beside' ? Math.min(most, Math.ceil((count * stepY) / room.h)) : most;
 }
 
-const hasLayout = (kind: LegendKind): kind is keyof typeof LAYOUTS => kind in LAYOUTS;
+const hasLayout = (kind: LegendKind): kind is LaidOutLegend => kind in LAYOUTS;
 
 export const planLegend: Layout = (random, ctx, look, beads, room): PlannedLegend => {
   const kind = look.legend;

@@ -1,8 +1,14 @@
 import type { Rgb } from '../../lane/colour/lab.ts';
 import { BEADS, type Bead, BLACK, grey, lumaOf, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
-import type { LAYOUTS } from './legends/layouts.ts';
 import type { Random } from './random.ts';
+
+/** Legends that need more than a coloured field with a code on it; `legends/` lays them out. */
+export type LaidOutLegend =
+  | `app-${'boxes' | 'greys' | 'stacked' | 'swatches' | 'bars' | 'big' | 'under'}`
+  | `chip-${'capsules' | 'beside' | 'band' | 'line'}`
+  | 'bar-rows'
+  | 'text-below';
 
 export type LegendKind =
   | 'none'
@@ -24,7 +30,7 @@ export type LegendKind =
   | 'spots'
   /** A square and its code at the left, the quantity far off at the column's other end. */
   | 'table'
-  | keyof typeof LAYOUTS;
+  | LaidOutLegend;
 
 export type LegendPlace = 'below' | 'above' | 'beside';
 

@@ -1,9 +1,10 @@
+import type { LaidOutLegend } from '../look.ts';
 import { APP_EXPORTS } from './app-exports.ts';
 import { CHIPS } from './chips.ts';
+import type { Layout } from './layout.ts';
 import { STRIPS } from './strips.ts';
 
-/** Legends that need more than a coloured field with a code on it, by name. */
-export const LAYOUTS = {
+export const LAYOUTS: Record<LaidOutLegend, Layout> = {
   ...APP_EXPORTS,
   ...STRIPS,
   ...CHIPS,
