@@ -53,8 +53,12 @@ const numberBefore = (text: string, word: string): number | null =>
 
 const beadsIn = (text: string): number | null => numberBefore(text, '颗');
 
+/** How large the finished piece gets, "(3.9 x 3.9 cm)": no number of cells. */
+const MEASURE = /\d+([.,]\d+)? ?([cm]m|厘米|毫米)? ?[xX×*] ?\d+([.,]\d+)? ?([cm]m|厘米|毫米|inch)/gi;
+
 /** What a line of text says of a chart of about the size found; null when it names none. */
-export function declaredIn(text: string, found: Size): DeclaredSize | null {
+export function declaredIn(line: string, found: Size): DeclaredSize | null {
+  const text = line.replace(MEASURE, '');
   // In a legend, every code has its "×" and a number.
   if ((text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) return null;
   const total = beadsIn(text);
