@@ -26,23 +26,29 @@ export async function scoreCells(
 ): Promise<CellScores> {
   const { patches: different, places } = distinctPatches(patches);
   const { letter, num, len, blank } = await model.run({ img: toPlanes(different, size) });
-  const each = (scores: Float32Array, classes: number) =>
-    different.length === patches.length ? scores : spread(scores, classes, places);
-  return {
-    letter: each(letter.data, LETTER_CLASSES),
-    num: each(num.data, NUMBER_CLASSES),
-    len: each(len.data, LENGTH_CLASSES),
-    blank: blank ? each(blank.data, 2) : null,
-  };
+  const scores = { letter: letter.data, num: num.data, len: len.data, blank: blank?.data ?? null };
+  if (different.length === patches.length) return scores;
+  const each = createScores(patches.length, blank !== undefined);
+  for (const [i, place] of places.entries()) copyScores(scores, place, each, i);
+  return each;
 }
 
-/** The scores of the entry at each place. */
-function spread(scores: Float32Array, classes: number, places: Int32Array): Float32Array {
-  const all = new Float32Array(places.length * classes);
-  for (const [i, place] of places.entries()) {
-    all.set(scores.subarray(place * classes, (place + 1) * classes), i * classes);
-  }
-  return all;
+export const createScores = (cells: number, judgesBlanks: boolean): CellScores => ({
+  letter: new Float32Array(cells * LETTER_CLASSES),
+  num: new Float32Array(cells * NUMBER_CLASSES),
+  len: new Float32Array(cells * LENGTH_CLASSES),
+  blank: judgesBlanks ? new Float32Array(cells * 2) : null,
+});
+
+/** Copies what is said of a cell to the place of another. */
+export function copyScores(from: CellScores, cell: number, to: CellScores, place: number): void {
+  const copy = (source: Float32Array | null, target: Float32Array | null, classes: number) => {
+    if (source && target) target.set(source.subarray(cell * classes, (cell + 1) * classes), place * classes);
+  };
+  copy(from.letter, to.letter, LETTER_CLASSES);
+  copy(from.num, to.num, NUMBER_CLASSES);
+  copy(from.len, to.len, LENGTH_CLASSES);
+  copy(from.blank, to.blank, 2);
 }
 
 /** How surely a cell of the batch is empty, 0 to 1; null from a model that doesn't judge that. */

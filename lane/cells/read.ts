@@ -2,13 +2,14 @@ import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
+import { scoreAlike } from './alike.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
-import { blankProbability, codeOf, scoreCells } from './model.ts';
-import { CELL, cellMedian } from './patch.ts';
+import { blankProbability, codeOf } from './model.ts';
+import { cellMedian } from './patch.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';
@@ -110,34 +111,35 @@ export async function recognizeCells(
 async function mainRead(
   ctx: EngineContext,
   model: ModelSession,
-  { cells, readList, codes, logits, blanked }: CellRead,
+  { cells, medians, readList, codes, logits, blanked }: CellRead,
   cropCode: (index: number) => CellPatch,
   watermarked: boolean,
   pitch?: number,
 ): Promise<number> {
   const { setting, host } = ctx;
   const total = readList.length;
-  const chunk = setting('CELL_CHUNK');
   const blankFrom = setting('BLANK_TH');
   const keepBlanked = setting('BLANK_RESCUE');
   let watermarkOnly = 0;
-  for (let start = 0; start < total; start += chunk) {
-    host.progress?.({ stage: 'read', done: start, total });
-    const batch = readList.slice(start, start + chunk);
-    const scores = await scoreCells(model, batch.map(cropCode), CELL);
-    for (const [j, i] of batch.entries()) {
-      const p = blankProbability(scores, j);
-      const blank = p !== null && p >= blankFrom;
-      if (watermarked && p !== null && !blank && isWatermarkOnly(ctx, cells[i], p, pitch)) {
-        watermarkOnly++;
-        continue;
-      }
-      const code = codeOf(scores, j);
-      if (!blank) codes[i] = code;
-      else if (keepBlanked) blanked.push({ i, p, code });
-      else continue;
-      if (logits) storeScores(logits, i, scores, j, p);
+  const scores = await scoreAlike(
+    model,
+    readList.map(cropCode),
+    readList.map((i) => medians[i]),
+    setting('CELL_CHUNK'),
+    (done) => host.progress?.({ stage: 'read', done, total }),
+  );
+  for (const [j, i] of readList.entries()) {
+    const p = blankProbability(scores, j);
+    const blank = p !== null && p >= blankFrom;
+    if (watermarked && p !== null && !blank && isWatermarkOnly(ctx, cells[i], p, pitch)) {
+      watermarkOnly++;
+      continue;
     }
+    const code = codeOf(scores, j);
+    if (!blank) codes[i] = code;
+    else if (keepBlanked) blanked.push({ i, p, code });
+    else continue;
+    if (logits) storeScores(logits, i, scores, j, p);
   }
   host.progress?.({ stage: 'read', done: total, total });
   return watermarkOnly;

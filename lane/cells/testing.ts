@@ -12,10 +12,19 @@ export interface Reading {
   blank?: number;
 }
 
-/** A cell of a colour with strokes on it, and a name of its own in its first pixel for `readingModel` to know it by. */
+/**
+ * A cell of a colour with strokes on it, and a name of its own in its first pixel for `readingModel` to know it by. Cells of
+ * different names look different.
+ */
 export function inkedCell(name: number, colour: Rgb = [200, 60, 60]): CellPatch {
   const cell = emptyCell(colour);
   for (let y = 6; y < 26; y++) cell.fill(20, (y * 32 + 12) * 3, (y * 32 + 18) * 3);
+  for (let y = 4; y < 24; y++) {
+    // A column of dots for the name's lower bits, and one for the others.
+    const bit = Math.floor(y / 4) - 1;
+    if ((name >> bit) & 1) cell.fill(20, (y * 32 + 20) * 3, (y * 32 + 24) * 3);
+    if ((name >> (bit + 5)) & 1) cell.fill(20, (y * 32 + 24) * 3, (y * 32 + 28) * 3);
+  }
   cell.set([name >> 8, name & 255, 0]);
   return cell;
 }

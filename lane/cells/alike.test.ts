@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { CELL } from '../../cells/patch.ts';
 import { firstsAlike } from './alike.ts';
+import { CELL, cellMedian } from './patch.ts';
 
 const THREE = ['####', '...#', '####', '...#', '####'];
 const EIGHT = ['####', '#..#', '####', '#..#', '####'];
@@ -27,5 +27,5 @@ test('cells count as alike in spite of noise, never with another digit or bead',
     cell(THREE, 190, 4),
     cell(EIGHT, 200, 5),
   ];
-  expect(firstsAlike(cells)).toEqual([0, 1, 0, 3, 1]);
+  expect(firstsAlike(cells, cells.map(cellMedian))).toEqual([0, 1, 0, 3, 1]);
 });

@@ -1,0 +1,105 @@
+import type { Rgb } from '../colour/lab.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import type { CellPatch } from '../image/types.ts';
+import { topProbability } from './logits.ts';
+import {
+  blankProbability,
+  type CellScores,
+  copyScores,
+  createScores,
+  LETTER_CLASSES,
+  NUMBER_CLASSES,
+  scoreCells,
+} from './model.ts';
+import { CELL } from './patch.ts';
+
+/** A cell is compared in so many squares along each side: noise and shifts by half a pixel hardly show in their means. */
+const SQUARES = 8;
+const SIDE = CELL / SQUARES;
+/** Cells of one bead and code differ by no more, the sum of their colours' channels and the share of their contrast. */
+const SAME_COLOUR = 8;
+const SAME_PRINT = 0.1;
+/** From there on a reading also holds for cells that look the same. */
+const SURE = 0.95;
+
+interface Look {
+  at: number;
+  colour: Rgb;
+  squares: Float32Array;
+  contrast: number;
+}
+
+function lookOf(cell: CellPatch, colour: Rgb, at: number): Look {
+  const squares = new Float32Array(SQUARES * SQUARES);
+  for (let y = 0, i = 0; y < CELL; y++) {
+    const row = Math.floor(y / SIDE) * SQUARES;
+    for (let x = 0; x < CELL; x++, i += 3) {
+      squares[row + Math.floor(x / SIDE)] += (cell[i] + 2 * cell[i + 1] + cell[i + 2]) / (4 * SIDE ** 2);
+    }
+  }
+  return { at, colour, squares, contrast: Math.max(...squares) - Math.min(...squares) };
+}
+
+function isAlike(a: Look, b: Look): boolean {
+  const [red, green, blue] = a.colour;
+  const apart = Math.abs(red - b.colour[0]) + Math.abs(green - b.colour[1]) + Math.abs(blue - b.colour[2]);
+  if (apart > SAME_COLOUR) return false;
+  const most = SAME_PRINT * Math.min(a.contrast, b.contrast);
+  return a.squares.every((value, i) => Math.abs(value - b.squares[i]) <= most);
+}
+
+/**
+ * For each cell the first one that shows the same print on the same colour. A picture saved with loss has no two cells that
+ * are equal to the pixel, but only as many kinds of them as the chart has beads.
+ */
+export function firstsAlike(cells: readonly CellPatch[], colours: readonly Rgb[]): number[] {
+  const firsts: Look[] = [];
+  return cells.map((cell, at) => {
+    const look = lookOf(cell, colours[at], at);
+    const first = firsts.find((other) => isAlike(look, other));
+    if (!first) firsts.push(look);
+    return first?.at ?? at;
+  });
+}
+
+/** What the model says of each cell. Of those that look alike it sees one, unless it isn't sure of that. */
+export async function scoreAlike(
+  model: ModelSession,
+  cells: readonly CellPatch[],
+  colours: readonly Rgb[],
+  atOnce: number,
+  progress?: (seen: number) => void,
+): Promise<CellScores> {
+  const firsts = firstsAlike(cells, colours);
+  let scores = createScores(cells.length, true);
+  let seen = 0;
+  const look = async (wanted: readonly number[]) => {
+    for (let start = 0; start < wanted.length; start += atOnce) {
+      progress?.(seen);
+      const part = wanted.slice(start, start + atOnce);
+      const read = await scoreCells(
+        model,
+        part.map((i) => cells[i]),
+        CELL,
+      );
+      if (!read.blank) scores = { ...scores, blank: null };
+      for (const [entry, i] of part.entries()) copyScores(read, entry, scores, i);
+      seen += part.length;
+    }
+  };
+  await look([...new Set(firsts)]);
+  const others = firsts.flatMap((first, i) =>
+    first === i ? [] : [{ i, first, isKnown: isSure(scores, first) }],
+  );
+  for (const { i, first, isKnown } of others) if (isKnown) copyScores(scores, first, scores, i);
+  await look(others.flatMap(({ i, isKnown }) => (isKnown ? [] : [i])));
+  return scores;
+}
+
+function isSure(scores: CellScores, cell: number): boolean {
+  const blank = blankProbability(scores, cell) ?? 0;
+  if (blank >= 0.5) return blank >= SURE;
+  const letter = topProbability(scores.letter, cell * LETTER_CLASSES, LETTER_CLASSES);
+  const number = topProbability(scores.num, cell * NUMBER_CLASSES, NUMBER_CLASSES);
+  return Math.min(letter, number, 1 - blank) >= SURE;
+}
