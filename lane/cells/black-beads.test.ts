@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
+import type { CellPatch } from '../image/types.ts';
 import { nameBlackBeads } from './black-beads.ts';
 import { createLogits, readMargin } from './logits.ts';
 import { cellMedian } from './patch.ts';
@@ -7,6 +8,7 @@ import { emptyCell, inkedCell } from './testing.ts';
 
 const BLACK: Rgb = [0, 0, 0];
 const WHITE: Rgb = [255, 255, 255];
+const GREY: Rgb = [50, 50, 50];
 
 /** A black bead with print that can be seen. */
 const printedBlack = () => {
@@ -19,11 +21,13 @@ test.each([
   ['black beads without visible print get their code', WHITE, emptyCell(BLACK), 'H7'],
   ['where others show white print, black cells are no beads', WHITE, printedBlack(), null],
   ['on black paper they are empty', BLACK, emptyCell(BLACK), null],
+  ['on a dark page whose empty cells aren’t black they are beads', GREY, emptyCell(BLACK), 'H7'],
 ])('%s', (_, paper, other, code) => {
-  const cells = [emptyCell(BLACK), other, emptyCell(WHITE), inkedCell(1)];
-  const codes = [null, null, null, 'F5'];
+  const empty = Array<CellPatch>(12).fill(emptyCell(paper));
+  const cells = [emptyCell(BLACK), other, inkedCell(1), ...empty];
+  const codes = [null, null, 'F5', ...empty.map(() => null)];
   const logits = createLogits(cells.length);
   nameBlackBeads({ cells, colours: cells.map(cellMedian), codes, logits }, paper);
-  expect(codes).toEqual([code, code, null, 'F5']);
+  expect(codes).toEqual([code, code, 'F5', ...empty.map(() => null)]);
   expect(readMargin(logits.L, logits.N, 0) > 8).toBe(code !== null);
 });

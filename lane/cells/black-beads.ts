@@ -10,6 +10,8 @@ import { type CellLogits, storeKnown } from './logits.ts';
 const BLACK_BELOW = 14;
 /** … and no paper that charts are printed on in black. */
 const PAPER_ABOVE = 128;
+/** On darker paper so many empty cells must show that those aren't black. */
+const ENOUGH = 12;
 /** Print in white would show on nearly all of them. */
 const NEARLY_ALL = 0.9;
 
@@ -25,8 +27,11 @@ interface BlackBeads {
 
 /** Charts printed in black on every colour have black beads without any print that could be seen: gives these their code. */
 export function nameBlackBeads({ cells, colours, codes, logits }: BlackBeads, paper: Rgb): void {
-  if (luma601(...paper) < PAPER_ABOVE) return;
-  const black = [...codes.keys()].filter((i) => luma601(...colours[i]) < BLACK_BELOW);
+  const isBlack = (i: number) => luma601(...colours[i]) < BLACK_BELOW;
+  const isEmpty = (i: number) => !isBlack(i) && codes[i] === null && isPlain(cells[i], colours[i]);
+  const places = [...codes.keys()];
+  if (luma601(...paper) < PAPER_ABOVE && places.filter(isEmpty).length < ENOUGH) return;
+  const black = places.filter(isBlack);
   const plain = black.filter((i) => isPlain(cells[i], colours[i]));
   if (plain.length < NEARLY_ALL * black.length) return;
   for (const i of plain) {
