@@ -1,4 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
+import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { findBadges } from './badges.ts';
 import { findBars } from './bars.ts';
@@ -6,11 +7,13 @@ import { cutBadge } from './cut-badge.ts';
 import { cutBar } from './cut-bar.ts';
 import type { StripItem } from './item.ts';
 import { moved } from './pieces.ts';
-import { rowShares, stripImage } from './strip-image.ts';
+import { rowShares, type StripImage, stripImage } from './strip-image.ts';
 import { withWhiteBadges } from './white-badges.ts';
 
 /** Fewer colours are no list. */
 export const FEWEST = 3;
+/** A picture with more colour beside its badges than on them shows a chart as well. */
+const ON_BADGES = 0.8;
 
 /** The colours of a strip with their print cut out, in pixels of the picture. Only beside a grid there are bars. */
 export function cutStrip(
@@ -29,9 +32,15 @@ export function cutStrip(
       )
     : [];
   const coloured = bars.length ? [] : findBadges(strip, shares);
+  if (!hasGrid && !holdColour(strip, shares, coloured)) return { items: [], areBars: false };
   const badges = hasGrid ? coloured : withWhiteBadges(strip, coloured);
   const items = bars.length ? bars : badges.flatMap((box) => cutBadge(strip, box) ?? []);
   return { areBars: bars.length > 0, items: items.map((item) => inPicture(item, y0)) };
+}
+
+function holdColour({ w }: StripImage, shares: Float64Array, badges: readonly PixelBox[]): boolean {
+  const onBadges = badges.map(boxSize).reduce((sum, { w, h }) => sum + w * h, 0);
+  return onBadges >= ON_BADGES * w * shares.reduce((sum, share) => sum + share, 0);
 }
 
 const inPicture = ({ box, print, parts, ...rest }: StripItem, y0: number): StripItem => ({
