@@ -58,7 +58,7 @@ interface Search {
   soft: PixelImage;
   scans: PerAxis<AxisScan>;
   axes: PerAxis<AxisLattice>;
-  /** The axes were fitted to the chart's lines and beads. */
+  /** The axes were fitted to the chart's beads. */
   isFitted?: true;
 }
 
@@ -144,13 +144,14 @@ interface Ended {
 
 /** Moves a box's edges to where the chart's lines or beads end. */
 async function settleEdges(
-  { ctx, sessions: { cell }, image, soft }: Search,
+  { ctx, sessions: { cell }, image, soft, isFitted }: Search,
   lattice: Lattice,
   box: Box,
   isClear: boolean,
 ): Promise<Ended> {
   const isScreen = soft.rgb !== image.rgb && showsStripes(image);
-  const printed = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
+  // Where beads had to tell the pitch there are no lines, but codes that run over the edges of cells may look like some.
+  const printed = isFitted ? null : (findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box));
   const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   let ended = box;

@@ -19,6 +19,15 @@ const page = (margin: number, isNumbered: boolean) =>
     return [200, 60, 60];
   });
 
+test('a ruler’s numbers may be too tiny to be seen, but then empty cells inside look like the page', () => {
+  const { rgb, ...size } = page(1, false);
+  const isHole = (x: number, y: number) => x >= 6 * CELL && x < 10 * CELL && y >= 7 * CELL && y < 9 * CELL;
+  const holed = paint(size.w, size.h, (x, y) =>
+    isHole(x, y) ? PAGE : (Array.from(rgb.subarray(3 * (y * size.w + x)).slice(0, 3)) as unknown as Rgb),
+  );
+  expect(growOverGround(holed, { X: cells, Y: cells }, FIGURE)).toEqual(FIGURE);
+});
+
 test.each<[string, number, boolean, Box]>([
   ['ends with whole cells is a grid’s own: it has empty cells there', 3, false, { X: [3, 18], Y: [4, 17] }],
   ['ends within cells is a card that the chart lies on', 2.5, false, FIGURE],

@@ -1,5 +1,5 @@
 import { cropPlace } from '../../cells/crop.ts';
-import { middleColour } from '../../cells/patch.ts';
+import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { mean, median } from '../../math/numeric.ts';
@@ -39,7 +39,17 @@ export function growOverGround(image: PixelImage, lattice: Lattice, box: Box): B
   const [top, bottom, left, right] = ends.map((cells) => Math.round(cells ?? 0));
   const grown: Box = { X: [box.X[0] - left, box.X[1] + right], Y: [box.Y[0] - top, box.Y[1] + bottom] };
   const fits = ({ axis }: Side) => grown[axis][0] >= 0 && grown[axis][1] < lattice[axis].count;
-  return SIDES.every(fits) && isAllAlike(image, lattice, box, grown) ? grown : box;
+  const isOwn =
+    SIDES.every(fits) && isAllAlike(image, lattice, box, grown) && !showsPage(image, lattice, box, page);
+  return isOwn ? grown : box;
+}
+
+/** Whether a box's outer cells show the page: then the ground beside them is that of rulers, whose numbers may be tiny. */
+function showsPage(image: PixelImage, lattice: Lattice, box: Box, page: Rgb): boolean {
+  const loc = geometryOf(lattice);
+  const outer = SIDES.flatMap(({ axis, end }) => cellsOf(axis, box[axis][end], box[other(axis)]));
+  const isPage = (place: Place) => isSame(cellMedian(cropPlace(image, loc, ...place)), page);
+  return outer.filter(isPage).length > FEW * outer.length;
 }
 
 /** Whether the cells between two boxes look alike: a ruler's hold numbers. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Box } from '../axis.ts';
 import { paint, WHITE } from '../testing.ts';
 import { refitUnlined } from './bead-refit.ts';
 
@@ -32,6 +33,16 @@ function lastEdge(codeStep: number, isRound: boolean): number {
 
 test('columns that were laid on closer codes come to lie on the beads, up to the last one', () => {
   expect(Math.abs(lastEdge(19.8, false) - (START + COUNT * CELL))).toBeLessThan(1);
+});
+
+test('a frame around cells without edges doesn’t move the lattice', () => {
+  const far = START + (COUNT - 0.5) * CELL;
+  const isLine = (place: number) => place === START || place === far;
+  const framed = paint(1300, 1300, (x, y) => (isLine(x) || isLine(y) ? [20, 20, 20] : WHITE));
+  const cells = { pitch: CELL, origin: START, count: COUNT };
+  const found = { X: cells, Y: cells };
+  const box: Box = { X: [0, COUNT - 1], Y: [0, COUNT - 1] };
+  expect(refitUnlined(framed, found, found, box)).toEqual(found);
 });
 
 test('round beads, which have no edges between them, don’t move the lattice', () => {

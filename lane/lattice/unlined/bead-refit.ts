@@ -13,6 +13,8 @@ const WRONG_PITCH = 0.03;
 /** The right lattice meets so many times as many edges as the stretched one, and as lie anywhere. */
 const BETTER = 1.8;
 const CLEAR = 4;
+/** The share of its lines that meet any. */
+const MET = 0.25;
 
 /** Fits the axes that were found to have no printed lines, and so stayed as they were, to the edges of beads. */
 export function refitUnlined(image: PixelImage, before: Lattice, onLines: Lattice, box: Box): Lattice {
@@ -36,13 +38,14 @@ function refitToBeads(image: PixelImage, lattice: Lattice, box: Box, axis: Axis)
   const [first, last] = box[axis];
   const count = last + 1 - first;
   const start = { middle: origin + ((first + last + 1) / 2) * pitch, pitch };
+  const edgeOf = (line: number, middle: number, step: number): number => {
+    const place = middle + (line - count / 2) * step;
+    const [before, share] = [Math.floor(place), place % 1];
+    return (changes[before] ?? 0) * (1 - share) + (changes[before + 1] ?? 0) * share;
+  };
   const scoreOf = (middle: number, step: number): number => {
     let sum = 0;
-    for (let line = -count / 2; line <= count / 2; line++) {
-      const place = middle + line * step;
-      const [before, share] = [Math.floor(place), place % 1];
-      sum += (changes[before] ?? 0) * (1 - share) + (changes[before + 1] ?? 0) * share;
-    }
+    for (let line = 0; line <= count; line++) sum += edgeOf(line, middle, step);
     return sum / (count + 1);
   };
   const least = Math.max(BETTER * scoreOf(start.middle, pitch), CLEAR * mean(changes));
@@ -61,5 +64,9 @@ function refitToBeads(image: PixelImage, lattice: Lattice, box: Box, axis: Axis)
   const reach = (Math.abs(best.pitch - pitch) * count) / 2 + RIGHT * pitch;
   if (best.score === least || Math.abs(best.middle - start.middle) > reach) return cells;
   search(best, 0.1 * pitch, (0.2 * pitch) / count, 0.25);
+  // A frame's ends or a ruler's alone don't tell where beads lie.
+  let met = 0;
+  for (let line = 0; line <= count; line++) met += Number(edgeOf(line, best.middle, best.pitch) > 0);
+  if (met < MET * count) return cells;
   return { ...cells, pitch: best.pitch, origin: best.middle - ((first + last + 1) / 2) * best.pitch };
 }
