@@ -28,3 +28,12 @@ test('where print leaves open which of two codes it is, the bead’s colour deci
   expect(await read(1)).toBe('F19');
   expect(await read(9)).toBe('P19');
 });
+
+test.each([
+  [false, 'F19'],
+  [true, 'P19'],
+])('so it does where all print was misread, but not on a photograph (%s)', async (isPhoto, code) => {
+  const cells = Array.from({ length: 12 }, (_, i) => inkedCell(i, F19));
+  const model = readingModel(() => ({ code: 'P19', margin: 3 }));
+  expect((await recognizeCells(testContext(), cells, { cell: model }, { isPhoto })).codes[0]).toBe(code);
+});

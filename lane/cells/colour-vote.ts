@@ -16,6 +16,8 @@ const SURE_LEAD = 8;
 /** Colour alone never weighs more than this against print. */
 const MAX_OBJECTION = 5;
 const MIN_TOLERANCE = 4;
+/** A screenshot saved small keeps its colours but for this. */
+const SCREENSHOT = 8;
 /** No single cell rules a code out for all. */
 const MIN_LOG = -6;
 
@@ -38,7 +40,7 @@ interface Party {
  * bead's cells about the same thing; and where they are, the colour itself tells an F19 from a P19. A cell in doubt
  * takes over what all think, scores included.
  */
-export function voteByColour({ codes, medians, logits }: CellRead): void {
+export function voteByColour({ codes, medians, logits }: CellRead, isPhoto: boolean): void {
   if (!logits) return;
   const { L, N } = logits;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
@@ -50,7 +52,7 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
       lab: srgb2labM(...mean),
     }),
   );
-  const tolerance = colourTolerance(parties);
+  const tolerance = colourTolerance(parties, isPhoto);
   for (const party of parties) {
     const { letter, number, lead } = elect(party, tolerance);
     const { cells, letters, numbers } = party;
@@ -67,16 +69,24 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
   }
 }
 
-/** How far this chart's colours lie from the palette's: next to nothing on a screenshot, much on a photograph. */
-function colourTolerance(parties: readonly Party[]): number {
-  const distances = parties.flatMap(({ cells, letters, numbers, lab }) => {
-    const letter = bestClass(letters, 0, LETTER_CLASSES);
-    const number = bestClass(numbers, 0, NUMBER_CLASSES);
+/**
+ * How far this chart's colours lie from the palette's: next to nothing on a screenshot, much on a photograph. There only
+ * print tells which bead is meant; else colour helps, since small print may be misread for most beads.
+ */
+function colourTolerance(parties: readonly Party[], isPhoto: boolean): number {
+  const distances = parties.flatMap((party) => {
+    const { letter, number } = isPhoto ? printedOn(party) : elect(party, SCREENSHOT);
     const bead = BEADS.find((candidate) => candidate.letter === letter && candidate.number === number);
-    return bead && cells.length >= MIN_CELLS ? [colourDistance(bead.lab, lab)] : [];
+    return bead && party.cells.length >= MIN_CELLS ? [colourDistance(bead.lab, party.lab)] : [];
   });
   return Math.max(MIN_TOLERANCE, upperMedian(distances));
 }
+
+/** What print alone says, also where no bead has that code. */
+const printedOn = ({ letters, numbers }: Party) => ({
+  letter: bestClass(letters, 0, LETTER_CLASSES),
+  number: bestClass(numbers, 0, NUMBER_CLASSES),
+});
 
 interface Winner {
   letter: number;
@@ -86,8 +96,9 @@ interface Winner {
 }
 
 /** The bead that print and colour together make most probable. */
-function elect({ letters, numbers, lab }: Party, tolerance: number): Winner {
-  let best = { letter: bestClass(letters, 0, LETTER_CLASSES), number: bestClass(numbers, 0, NUMBER_CLASSES) };
+function elect(party: Party, tolerance: number): Winner {
+  const { letters, numbers, lab } = party;
+  let best = printedOn(party);
   let top = letters[best.letter] + numbers[best.number] - MAX_OBJECTION;
   let second = Number.NEGATIVE_INFINITY;
   for (const bead of BEADS) {

@@ -40,6 +40,7 @@ export interface ChartCells {
   /** The smaller side of a cell in the picture. */
   pitch?: number | undefined;
   isWatermarked?: boolean;
+  isPhoto?: boolean;
   /** The part of a cell that its code stands in, where that doesn't fill it. */
   cropCode?: ((index: number) => CellPatch) | undefined;
   /** The same part without a camera's noise and a screen's own pixels, where the chart was photographed. */
@@ -60,7 +61,7 @@ export async function recognizeCells(
   chart: ChartCells = {},
 ): Promise<CellReadResult> {
   const { setting } = ctx;
-  const { isWatermarked = false, cropCode = (i: number) => cells[i] } = chart;
+  const { isWatermarked = false, isPhoto = false, cropCode = (i: number) => cells[i] } = chart;
   const medians = cells.map(cellMedian);
   const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
   const { model, routed2, routeRate } = await chooseModel(
@@ -88,7 +89,7 @@ export async function recognizeCells(
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
-  voteByColour(read);
+  voteByColour(read, isPhoto);
   if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
     recodeByColour(read);

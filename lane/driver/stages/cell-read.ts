@@ -41,6 +41,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     cols: loc.cols,
     pitch,
     isWatermarked: grid.wm !== null,
+    isPhoto: picture.taken !== null,
     cropCode: loc.codeMargin ? (index) => cropCode(picture, loc, index) : undefined,
     cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
     cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
