@@ -17,6 +17,8 @@ export interface SettledSize {
   isSizeDoubted: boolean;
 }
 
+type Size = Pick<GridGeometry, 'cols' | 'rows'>;
+
 /** What a chart's print may mean. */
 interface Claim {
   loc: GridGeometry;
@@ -44,7 +46,7 @@ export async function settleSize(
     for (const claim of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
       if (claim.loc === loc || (await keepsCodes(cell, image, loc, claim.loc)))
         return {
-          loc: { ...claim.loc, rocrFixed: true },
+          loc: { ...claim.loc, rocrFixed: true, isSure: claim.isWhole },
           isSizeDoubted: isPhoto && !claim.isWhole && !isAgreedOn(claim.loc),
         };
     }
@@ -85,7 +87,9 @@ async function printedSizes(
   const counted = isPhoto || title ? await countByRulers(true) : beside;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) return resized(image, loc, counted, title);
-  return counted ? [asTold(counted)] : [];
+  // Rulers that only tell where the grid begins bear nothing out.
+  const isSilent = counted?.loc === loc && !(counted.tells.X && counted.tells.Y);
+  return counted && !isSilent ? [asTold(counted)] : [];
 }
 
 const asTold = ({ loc, tells }: RulerSize): Claim => ({ loc, isWhole: tells.X && tells.Y });
@@ -106,17 +110,27 @@ function resized(
   };
   if (told && Math.max(Math.abs(cols - told.cols), Math.abs(rows - told.rows)) > NEAR)
     return [{ loc: counted.loc, isWhole: false }];
-  const start = counted
-    ? { ...counted.loc, ...(counted.begins.X && { cols }), ...(counted.begins.Y && { rows }) }
-    : (withSingleCells(found, { cols, rows }) ?? nearest(found, { cols, rows }));
+  const start = startOf(found, counted, { cols, rows });
   if (start.cols === cols && start.rows === rows) return [{ loc: start, isWhole: true }];
   const size = { cols, rows };
   const likely = [dividedAs(image, start, size), sizedAs(image, start, size), { ...start, ...size }];
   return likely.flatMap((loc) => (loc ? [{ loc, isWhole: true }] : []));
 }
 
+function startOf(found: GridGeometry, counted: RulerSize | null, size: Size): GridGeometry {
+  const isCorrected = counted !== null && counted.loc !== found;
+  const start = isCorrected ? counted.loc : (withSingleCells(found, size) ?? nearest(found, size));
+  if (!counted || start.pitchX !== counted.loc.pitchX) return start;
+  const { begins, loc } = counted;
+  return {
+    ...start,
+    ...(begins.X && { originX: loc.originX, cols: size.cols }),
+    ...(begins.Y && { originY: loc.originY, rows: size.rows }),
+  };
+}
+
 /** A title doesn't tell where its grid begins: per axis, the lattice as found or as first modelled is nearer to that. */
-function nearest(found: GridGeometry, { cols, rows }: Pick<GridGeometry, 'cols' | 'rows'>): GridGeometry {
+function nearest(found: GridGeometry, { cols, rows }: Size): GridGeometry {
   const { modelled = found } = found;
   const isNearer = (a: number, b: number, size: number) => Math.abs(a - size) < Math.abs(b - size);
   return {

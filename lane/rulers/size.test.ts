@@ -1,8 +1,11 @@
+import { createCanvas } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import { heldOutFaces } from '../../training/charts/fonts.ts';
 import { chooseLook } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
+import { pixelsOf } from '../../training/charts/pixels.ts';
 import { Random } from '../../training/charts/random.ts';
+import { drawRulers } from '../../training/charts/rulers.ts';
 import type { ChartTruth } from '../../training/charts/truth.ts';
 import { nodeHost } from '../node/host.ts';
 import { sizeByRulers } from './size.ts';
@@ -66,10 +69,31 @@ test('numbers four pixels high are told by how they count', async () => {
 test('rulers that number some cells only tell where the grid ends if they stand all around it', async () => {
   const long = ({ lattice }: ChartTruth) => ({ ...lattice, cols: 31 });
   const beside = chart(false);
-  expect(await sizeByRulers(model, beside.picture, long(beside.truth), true)).toBeNull();
+  expect(await sizeByRulers(model, beside.picture, long(beside.truth), true)).toMatchObject({
+    begins: { X: true, Y: true },
+    tells: { X: false, Y: false },
+  });
   const around = chart(false, 32, ALL_AROUND);
   expect(await sizeByRulers(model, around.picture, long(around.truth), true)).toMatchObject({
     loc: { cols: 30, rows: 24 },
     tells: { X: true, Y: true },
+  });
+});
+
+test('rulers that print last digits only, with the tens further out, tell where the grid begins', async () => {
+  const [cols, rows, pitch, origin] = [15, 12, 40, 100];
+  const ctx = createCanvas(2 * origin + cols * pitch, 2 * origin + rows * pitch).getContext('2d');
+  ctx.fillStyle = '#fff';
+  ctx.fillRect(0, 0, ctx.canvas.width, ctx.canvas.height);
+  const wish = { cols, rows, pitch, rulers: ALL_AROUND, rulersInside: false };
+  const look = chooseLook(new Random(1), heldOutFaces(), wish);
+  const tens = { numbers: 'last digits, tens outside', every: 1, depth: 2 * pitch, fontSize: 18 } as const;
+  const colours = { fill: [230, 230, 230], ink: [40, 40, 40], separators: null, stripes: null } as const;
+  drawRulers(ctx, look, { ...tens, ...colours }, origin, origin);
+  const lattice = { cols, rows, pitchX: pitch, pitchY: pitch, originX: origin, originY: origin };
+  const short = { ...lattice, rows: rows - 1, originY: origin + pitch };
+  expect(await sizeByRulers(model, pixelsOf(ctx), short, false)).toMatchObject({
+    loc: lattice,
+    begins: { X: true, Y: true },
   });
 });

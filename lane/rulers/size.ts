@@ -22,7 +22,7 @@ export interface RulerSize {
 
 /**
  * Corrects which cells belong to the grid by the rulers around it: they say how many columns and rows there are, and
- * where the first one is. `loc` itself when they agree with it, null when they say too little or contradict each other.
+ * where the first one is. `loc` itself when nothing they say is against it, null when they say nothing or contradict each other.
  * In photographs, where a table may look like cells, they are looked for everywhere.
  */
 export async function sizeByRulers(
@@ -45,7 +45,7 @@ export async function sizeByRulers(
   });
   const isAsFound = ({ first, count }: Cells, found: AxisCells) => first === 0 && count === found.count;
   if (isAsFound(spans.X, lattice.X) && isAsFound(spans.Y, lattice.Y))
-    return tells.X && tells.Y ? { loc, begins, tells } : null;
+    return begins.X || begins.Y ? { loc, begins, tells } : null;
   const counted = geometryOf({ X: cut(lattice.X, spans.X), Y: cut(lattice.Y, spans.Y) });
   return { loc: { ...counted, rocrFixed: true }, begins, tells };
 }
@@ -67,7 +67,8 @@ function believed(lines: readonly NumberedLine[], found: AxisCells): Believed {
   const twice = read.find((line) => read.filter(agreesWith(line)).length > 1);
   if (twice) return { cells: twice, rulers: [...new Set([...trusted, ...read.filter(agreesWith(twice))])] };
   const whole = trusted.filter(({ step }) => step === 1);
-  return { cells: whole.length === 1 ? whole[0] : null, rulers: trusted };
+  if (whole.length === 1) return { cells: whole[0], rulers: trusted };
+  return { cells: null, rulers: trusted.length ? trusted : lines.filter((line) => isRead(line, ALONE)) };
 }
 
 /**
@@ -88,11 +89,11 @@ function spanOf(
   { cells, rulers }: Believed,
   across: readonly NumberedLine[],
 ): Cells | null {
-  const sparse = rulers.filter(({ step }) => step > 1);
-  const span = cells ?? besideRulers(found, across, sparse[0] ?? { first: 0, count: 0 });
+  const begun = cells ? rulers.filter(({ step }) => step > 1) : rulers;
+  const span = cells ?? besideRulers(found, across, begun[0] ?? { first: 0, count: 0 });
   const isRight =
     across.every(({ line }) => line === span.first - 1 || line === span.first + span.count) &&
-    sparse.every(({ first, count }) => first === span.first && count <= span.count);
+    begun.every(({ first, count }) => first === span.first && count <= span.count);
   return isRight ? span : null;
 }
 
@@ -108,7 +109,7 @@ function besideRulers({ count }: AxisCells, across: readonly NumberedLine[], lea
 
 /** Whether rulers tell where an axis begins: by their first number, or by standing before it. */
 const isBegun = ({ first }: Cells, { cells, rulers }: Believed, across: readonly NumberedLine[]): boolean =>
-  cells !== null || rulers.some(({ step }) => step > 1) || across.some(({ line }) => line === first - 1);
+  cells !== null || rulers.length > 0 || across.some(({ line }) => line === first - 1);
 
 /** Whether rulers stand on both sides of the grid, since no two stand on the same one. */
 const isBetween = (rulers: readonly NumberedLine[]): boolean => rulers.length > 1;

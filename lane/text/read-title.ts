@@ -88,11 +88,11 @@ interface PossibleSize extends Size {
 /** Numbers in one line that no title has. */
 const RULER = 6;
 
-/** All that the first numbers of a text may mean: "91×7311色" lost a blank, "4596 8色" its "×". */
+/** All that the first numbers of a text may mean, but for a phone's clock: "91×7311色" lost a blank, "4596 8色" its "×". */
 function sizesIn(text: string): PossibleSize[] {
   const match =
     /(?<![\dA-Z])(\d{1,3}) ?([xX×*])[xX×]? ?(\d{1,6})( ?色)?/.exec(text) ??
-    /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s]) ?(\d{1,3})(?!\d)/.exec(text);
+    /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s:]) ?(\d{1,3})(?!\d)/.exec(text);
   if (match) {
     const [, cols, sign, digits, isGlued] = match;
     // A blurred "×" may look like any other sign, yet only titles count colours and beads.
