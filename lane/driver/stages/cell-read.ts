@@ -1,6 +1,6 @@
 import { nameBlackBeads } from '../../cells/black-beads.ts';
 import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
-import { trimLegend } from '../../cells/legend-trim.ts';
+import { type TrimmedGrid, trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
@@ -27,8 +27,8 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const paper = ctx.setting('WM_GATE') ? estimatePaperBase(picture, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
   const { chips, ...route } = routeByChips(ctx, run);
-  const foundEnd = endOf(grid.loc, grid.loc.rows);
-  const loc = widen(grid.loc, doubtful);
+  const found = grid.loc;
+  const loc = widen(found, doubtful);
   grid.loc = loc;
   const cells = cropCells(picture, loc);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
@@ -61,14 +61,21 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   });
   if (!isSettled) {
     const lines = cutForeignLines(grid, doubtful);
+    // What bore out a photographed chart's size did so for the one found.
+    const isAsFound = grid.loc.cols === found.cols && grid.loc.rows === found.rows;
+    if (picture.taken && !isAsFound) grid.isSizeDoubted = true;
     // Beads fill all that was added on a side: there may be more.
     if (SIDES.some((side) => doubtful[side] === MISSED && lines[side] === 0)) return cellRead(ctx, run);
   }
-  const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.asRead, grid.loc.cols, grid.loc.rows);
+  const { codes, rows, trimmed, filled } = trimmedRead(ctx, grid);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
-  const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < foundEnd;
+  const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < endOf(found, found.rows);
   grid.chips = isShorter ? mergeStripRows(chips, chipStripFind(ctx, picture, { ...grid.loc, rows })) : chips;
 }
+
+/** Where the chart's size is known, outlying beads are no legend. */
+const trimmedRead = (ctx: EngineContext, { asRead, loc }: RunGrid): TrimmedGrid =>
+  loc.isSure ? { codes: asRead, rows: loc.rows, trimmed: 0 } : trimLegend(ctx, asRead, loc.cols, loc.rows);
 
 const endOf = ({ originY, pitchY }: GridGeometry, rows: number): number => originY + rows * pitchY;
 

@@ -29,7 +29,7 @@ export function purity(ctx: EngineContext, { grid, legend }: RecognitionRun): vo
 
 /** What was misread in a legend or ruler below the pattern may have hidden the gap above it until now. */
 export function secondTrim(ctx: EngineContext, { grid }: RecognitionRun): void {
-  if (!ctx.setting('LEG_TRIM2')) return;
+  if (!ctx.setting('LEG_TRIM2') || grid.loc.isSure) return;
   const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.codes, grid.loc.cols, grid.rows);
   if (trimmed) Object.assign(grid, { codes, rows, filled, trimmed: grid.trimmed + trimmed });
 }
