@@ -112,4 +112,6 @@ test('what a photograph shows in all its empty cells is no unread print', () => 
   expect(verdict(counts)).toMatchObject({ unreadN: 20 });
   expect(verdict(counts, { isPhoto: true })).toMatchObject({ unreadN: 0, readFailed: false });
   expect(verdict({ ...counts, missed: 5 }, { isPhoto: true })).toMatchObject({ unreadN: 5 });
+  const faded = { read: 60, 'taken for empty': 15, guessed: 20 };
+  expect(verdict(faded, { isPhoto: true })).toMatchObject({ readFailed: true });
 });

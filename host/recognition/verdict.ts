@@ -1,5 +1,5 @@
 import type { CellCodes } from '../../lane/cells/cell-codes.ts';
-import { isBlank } from '../../lane/cells/crop.ts';
+import { isBlank, isPlain } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
 import { cellMedian, markIn, middleColour } from '../../lane/cells/patch.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
@@ -39,6 +39,8 @@ const MIN_MARGIN = 0.5;
 const SURELY_EMPTY = 0.9;
 /** … unless its colour is this far from that of the others: then the print was too askew or blurred to be seen. */
 const OTHER_COLOUR = 80;
+/** One bead's cells on a photograph differ by less, mostly. */
+const SAME_COLOUR = 40;
 /** A photograph of something else has cells that look like a code now and then, but hardly any. */
 const MIN_READ = 0.02;
 /** Holes, crosses and other marks can read as codes, but seldom as ones that beads have. */
@@ -102,11 +104,15 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   const ground = middleColour([...colours.values()]);
   const onGround = empty.filter((i) => colourDistance(colours.get(i) ?? ground, ground) < OTHER_COLOUR);
   const bare = new Set(onGround.filter((i) => (logits?.B[i] ?? 0) >= SURELY_EMPTY));
-  if (run.picture.taken) {
+  // Where more beads than empty cells have the ground's colour, it is that of beads whose print was lost in parts.
+  const isOnGround = (i: number) => grid[i] && colourDistance(run.grid.colours[i], ground) < SAME_COLOUR;
+  if (run.picture.taken && [...grid.keys()].filter(isOnGround).length <= onGround.length) {
     const grain = strongestGrain([...bare].map((i) => cells[i]));
     for (const i of onGround) if (markIn(cells[i]) <= grain) bare.add(i);
   }
-  return empty.filter((i) => isCutOff(run, i) || !(bare.has(i) || isBlank(cells[i], colours.get(i))));
+  const holdsNothing = (i: number, colour = cellMedian(cells[i])) =>
+    bare.has(i) || isBlank(cells[i], colour) || isPlain(cells[i], colour);
+  return empty.filter((i) => isCutOff(run, i) || !holdsNothing(i, colours.get(i)));
 }
 
 /** Fewer empty cells don't tell what all of them show. */
