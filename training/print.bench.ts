@@ -1,10 +1,9 @@
 import { createContext } from '../lane/core/context.ts';
 import { getSessions } from '../lane/core/model-sessions.ts';
-import type { Axis } from '../lane/lattice/axis.ts';
+import { other } from '../lane/lattice/axis.ts';
 import { gridOf } from '../lane/lattice/geometry.ts';
 import { nodeHost } from '../lane/node/host.ts';
-import { findNumberedLines } from '../lane/rulers/lattice-numbers.ts';
-import { isTrusted } from '../lane/rulers/size.ts';
+import { readNumberedLine } from '../lane/rulers/numbered-lines.ts';
 import { readTitle } from '../lane/text/read-title.ts';
 import { TEST_KINDS, testCharts } from './charts/test-charts.ts';
 import { percent } from './measure/figures.ts';
@@ -12,7 +11,9 @@ import { percent } from './measure/figures.ts';
 /** Charts that lie as drawn: on others, rulers are read once the photograph was straightened. */
 const FLAT = TEST_KINDS.filter((kind) => !/sheet|monitor|photo|screenshot/.test(kind));
 
-const SIDES = { top: 'X', bottom: 'X', left: 'Y', right: 'Y' } as const satisfies Record<string, Axis>;
+const SIDES = ['top', 'bottom', 'left', 'right'] as const;
+/** Ends of which the engine is less sure are a guess. */
+const SURE = 1;
 
 /**
  * Prints how many rulers and titles are read right, and how many wrong ones would be believed. After the bench's name
@@ -20,30 +21,26 @@ const SIDES = { top: 'X', bottom: 'X', left: 'Y', right: 'Y' } as const satisfie
  */
 export async function bench(part = '', charts = '20', seed = '0'): Promise<void> {
   const ctx = createContext({ ...nodeHost, env: {} });
-  const { chipDigitText } = await getSessions(ctx);
-  if (!chipDigitText) throw new Error('the digit model is missing');
+  const { cell } = await getSessions(ctx);
   for (const kind of FLAT.filter((name) => name.includes(part))) {
     const sides = { all: 0, right: 0, wrong: 0, ms: 0 };
     const titles = { all: 0, right: 0, wrong: 0, ms: 0 };
     for (const { picture, truth } of testCharts(Number(charts), kind, Number(seed))) {
       const { cols, rows } = truth.lattice;
       const lattice = gridOf(truth.lattice);
-      for (const axis of ['X', 'Y'] as const) {
-        const printed = Object.entries(SIDES).filter(
-          ([side, along]) => along === axis && truth.rulers[side as keyof typeof SIDES],
-        );
+      for (const side of SIDES) {
+        const axis = side === 'top' || side === 'bottom' ? 'X' : 'Y';
+        const line = side === 'top' || side === 'left' ? -1 : lattice[other(axis)].count;
         const start = performance.now();
-        const found = await findNumberedLines(chipDigitText, picture, lattice, axis, false);
-        if (printed.length && truth.rulers.every === 1) {
-          sides.all += printed.length;
-          sides.ms += performance.now() - start;
-        }
-        for (const line of found.filter((numbered) => isTrusted(numbered, lattice[axis]))) {
-          const { first, count, step } = line;
-          const isWhole = count === lattice[axis].count;
-          if (first !== 0 || (step === 1 ? !isWhole : count > lattice[axis].count)) sides.wrong++;
-          else if (step === 1) sides.right++;
-        }
+        const found = await readNumberedLine(cell, picture, truth.lattice, axis, line);
+        sides.ms += performance.now() - start;
+        sides.all += Number(truth.rulers[side] && truth.rulers.every === 1);
+        if (!found || Math.min(...found.lead) < SURE) continue;
+        const { ends, step } = found;
+        const last = lattice[axis].count - 1;
+        const isRight = truth.rulers[side] && !ends[0] && (step === 1 ? ends[1] === last : ends[1] <= last);
+        if (!isRight) sides.wrong++;
+        else if (truth.rulers.every === 1) sides.right++;
       }
       const start = performance.now();
       const size = await readTitle(ctx, picture, truth.lattice, false);
@@ -55,7 +52,7 @@ export async function bench(part = '', charts = '20', seed = '0'): Promise<void>
     }
     const figures = ({ all, right, wrong, ms }: typeof sides, each: number) =>
       `${percent(right, all, 97)} right, ${wrong} wrong of ${all}, ${(ms / Math.max(1, each)).toFixed(0)} ms`;
-    console.log(`  ${kind.padEnd(30)} rulers ${figures(sides, sides.all)}`);
+    console.log(`  ${kind.padEnd(30)} rulers ${figures(sides, Number(charts))}`);
     console.log(`  ${''.padEnd(30)} titles ${figures(titles, Number(charts))}`);
   }
 }

@@ -1,5 +1,4 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import type { DeclaredSize } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { endsOnBarePaper } from '../lattice/edges/open-end.ts';
@@ -32,18 +31,16 @@ interface Claim {
  */
 export async function settleSize(
   ctx: EngineContext,
-  { chipDigitText, cell }: Pick<ModelSessions, 'chipDigitText' | 'cell'>,
+  { cell }: Pick<ModelSessions, 'cell'>,
   image: PixelImage,
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<SettledSize> {
-  const countByRulers = async (everywhere: boolean) =>
-    chipDigitText ? sizeByRulers(chipDigitText, image, loc, everywhere) : null;
   // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
   const isAgreedOn = ({ cols, rows }: GridGeometry) =>
     loc.isAgreed === true && cols === loc.cols && rows === loc.rows;
   try {
-    for (const claim of await printedSizes(ctx, image, loc, isPhoto, countByRulers)) {
+    for (const claim of await printedSizes(ctx, cell, image, loc, isPhoto)) {
       if (claim.loc === loc || (await keepsCodes(cell, image, loc, claim.loc)))
         return {
           loc: { ...claim.loc, rocrFixed: true, isSure: claim.isWhole },
@@ -73,18 +70,18 @@ const keepsCodes = async (
 /** What the chart's print says of its lattice, the likeliest first. */
 async function printedSizes(
   ctx: EngineContext,
+  model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
   isPhoto: boolean,
-  countByRulers: (everywhere: boolean) => Promise<RulerSize | null>,
 ): Promise<Claim[]> {
   // Where a sheet is bent its rulers may miscount, so there its title is asked first.
-  const beside = isPhoto ? null : await countByRulers(false);
+  const beside = isPhoto ? null : await sizeByRulers(model, image, loc);
   if (beside?.tells.X && beside.tells.Y) return [asTold(beside)];
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
   if (title?.cols === loc.cols && title.rows === loc.rows) return [{ loc, isWhole: true }];
-  const counted = isPhoto || title ? await countByRulers(true) : beside;
+  const counted = isPhoto ? await sizeByRulers(model, image, loc) : beside;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) return resized(image, loc, counted, title);
   // Rulers that only tell where the grid begins bear nothing out.
@@ -102,14 +99,17 @@ function resized(
   image: PixelImage,
   found: GridGeometry,
   counted: RulerSize | null,
-  { cols, rows }: DeclaredSize,
+  { cols, rows }: Size,
 ): Claim[] {
   const told = counted && {
     cols: counted.tells.X ? counted.loc.cols : cols,
     rows: counted.tells.Y ? counted.loc.rows : rows,
   };
   if (told && Math.max(Math.abs(cols - told.cols), Math.abs(rows - told.rows)) > NEAR)
-    return [{ loc: counted.loc, isWhole: false }];
+    return [counted.loc, ...resized(image, found, null, { cols, rows }).map(({ loc }) => loc)].map((loc) => ({
+      loc,
+      isWhole: false,
+    }));
   const start = startOf(found, counted, { cols, rows });
   if (start.cols === cols && start.rows === rows) return [{ loc: start, isWhole: true }];
   const size = { cols, rows };

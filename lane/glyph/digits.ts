@@ -48,11 +48,11 @@ export interface RulerDigit {
   pN: number;
 }
 
-/** For each digit cell the probability of every digit; null when the run fails. */
-export async function rocrDigitOdds(
+/** Reads digit cells in one run; null when the run fails. */
+export async function rocrReadDigits(
   sess: ModelSession,
   cells: readonly CellPatch[],
-): Promise<number[][] | null> {
+): Promise<RulerDigit[] | null> {
   if (!cells.length) return [];
   const answer = await sess.run({ img: toPlanes(cells, CELL) }).catch(() => null);
   if (!answer) return null;
@@ -60,22 +60,10 @@ export async function rocrDigitOdds(
   // Models may know more classes than the ten digits.
   const classes = Math.floor(data.length / cells.length);
   return cells.map((_, i) => {
-    const best = data[i * classes + bestClass(data, i * classes, DIGITS)];
-    const odds = Array.from({ length: DIGITS }, (_, digit) => Math.exp(data[i * classes + digit] - best));
-    const sum = odds.reduce((a, b) => a + b, 0);
-    return odds.map((value) => value / sum);
-  });
-}
-
-/** Reads digit cells in one run; null when the run fails. */
-export async function rocrReadDigits(
-  sess: ModelSession,
-  cells: readonly CellPatch[],
-): Promise<RulerDigit[] | null> {
-  const odds = await rocrDigitOdds(sess, cells);
-  if (!odds) return null;
-  return odds.map((digits) => {
-    const pN = Math.max(...digits);
-    return { pn: digits.indexOf(pN), pN };
+    const pn = bestClass(data, i * classes, DIGITS);
+    let sum = 0;
+    for (let digit = 0; digit < DIGITS; digit++)
+      sum += Math.exp(data[i * classes + digit] - data[i * classes + pn]);
+    return { pn, pN: 1 / sum };
   });
 }

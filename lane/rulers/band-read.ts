@@ -215,7 +215,7 @@ function cutTeeth(ink: RulerInk, axis: 'x' | 'y', comb: Comb) {
 }
 
 /** A digit cut apart by a watermark or a line leaves crumbs: the parts with the most ink are the number. */
-export const inkiest = (parts: readonly RulerGlyph[], digits: number): readonly RulerGlyph[] =>
+const inkiest = (parts: readonly RulerGlyph[], digits: number): readonly RulerGlyph[] =>
   parts.length <= digits
     ? parts
     : [...parts]
@@ -229,10 +229,7 @@ function isDigitSized(glyph: RulerGlyph, pitch: number): boolean {
 }
 
 /** Ink in neighbouring columns of a zone, from left to right. */
-export function glyphsIn(
-  { ink, w: zw }: Pick<InkMask, 'ink' | 'w'>,
-  { x0, x1, y0, y1 }: PixelBox,
-): RulerGlyph[] {
+function glyphsIn({ ink, w: zw }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }: PixelBox): RulerGlyph[] {
   const found: RulerGlyph[] = [];
   let glyph: RulerGlyph | null = null;
   for (let x = x0; x <= x1; x++) {
@@ -280,10 +277,7 @@ function parted(raster: RulerInk, glyph: RulerGlyph, pitch: number): RulerGlyph[
   return parts.every((part) => boxSize(part).w >= 3 && part.n >= 8) ? parts : [glyph];
 }
 
-export function boxedInk(
-  { ink, w: zw }: Pick<InkMask, 'ink' | 'w'>,
-  { x0, x1, y0, y1 }: PixelBox,
-): RulerGlyph {
+function boxedInk({ ink, w: zw }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }: PixelBox): RulerGlyph {
   const box = { x0, x1, y0: y1, y1: y0, n: 0 };
   for (let x = x0; x <= x1; x++) {
     const column = columnInk(ink, zw, x, y0, y1);

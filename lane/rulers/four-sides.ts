@@ -4,7 +4,7 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type RulerBandFit, rocrBandAnalyze } from './band-judge.ts';
 import { type InkSetting, looksNumbered, type RulerBand } from './band-read.ts';
 import type { BandWindow } from './glyphs.ts';
-import { partWithNumbers, SMALL_PITCH } from './lattice-numbers.ts';
+import { partWithNumbers } from './part-with-numbers.ts';
 
 export type Side = 'top' | 'bot' | 'left' | 'right';
 
@@ -27,6 +27,8 @@ const INK: readonly InkSetting[] = [
   [28, 3],
 ];
 
+/** Digits of fewer pixels are told apart only when enlarged. */
+const SMALL_PITCH = 36;
 const NEARLY_ALL = 0.95;
 
 interface Pitches {

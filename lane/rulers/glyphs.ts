@@ -72,11 +72,7 @@ export function rocrGlyphsIn(
 }
 
 /** A window's brightness, enlarged, and which of its pixels are painted over in red. */
-export function enlarge(
-  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
-  { x0, y0, x1, y1 }: BandWindow,
-  zoom: number,
-) {
+function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: BandWindow, zoom: number) {
   const [width, height] = [x1 - x0, y1 - y0];
   const source = new Float64Array(width * height);
   for (let y = 0, to = 0; y < height; y++) {
@@ -109,18 +105,11 @@ export function enlarge(
 }
 
 /** Clears all of `lines` lines that are mostly ink; their pixels lie `step` apart, the lines `stride`. */
-export function clearLines(
-  ink: Uint8Array | Uint8ClampedArray,
-  lines: number,
-  length: number,
-  stride: number,
-  step: number,
-  share = LINE_SHARE,
-): void {
+function clearLines(ink: Uint8Array, lines: number, length: number, stride: number, step: number): void {
   for (let line = 0; line < lines; line++) {
     let count = 0;
     for (let i = 0; i < length; i++) count += ink[line * stride + i * step];
-    if (count >= share * length) for (let i = 0; i < length; i++) ink[line * stride + i * step] = 0;
+    if (count >= LINE_SHARE * length) for (let i = 0; i < length; i++) ink[line * stride + i * step] = 0;
   }
 }
 

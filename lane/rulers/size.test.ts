@@ -31,7 +31,7 @@ function chart(every: boolean, pitch = 32, rulers = RULERS) {
   }
 }
 
-const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_chipdigit_v4.onnx`);
+const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
 
 test.each([
   ['a table taken for cells', -4, -2, 41, 33],
@@ -47,8 +47,8 @@ test.each([
     originY: originY + top * pitchY,
   };
   const size = { cols: 30, rows: 24, originX: expect.closeTo(originX), originY: expect.closeTo(originY) };
-  expect(await sizeByRulers(model, picture, wrong, true)).toMatchObject({ loc: size });
-  expect((await sizeByRulers(model, picture, truth.lattice, true))?.loc).toBe(truth.lattice);
+  expect(await sizeByRulers(model, picture, wrong)).toMatchObject({ loc: size });
+  expect((await sizeByRulers(model, picture, truth.lattice))?.loc).toBe(truth.lattice);
 });
 
 test('a ruler counts its last cell, too, where the picture ends a hair before that does', async () => {
@@ -56,12 +56,12 @@ test('a ruler counts its last cell, too, where the picture ends a hair before th
   const { originY, pitchY, rows } = truth.lattice;
   const h = Math.ceil(originY + rows * pitchY) - 1;
   const cut = { ...picture, h, rgb: picture.rgb.subarray(0, 3 * picture.w * h) };
-  expect((await sizeByRulers(model, cut, truth.lattice, false))?.loc).toBe(truth.lattice);
+  expect((await sizeByRulers(model, cut, truth.lattice))?.loc).toBe(truth.lattice);
 });
 
 test('numbers four pixels high are told by how they count', async () => {
   const { picture, truth } = chart(true, 15);
-  expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 29 }, false)).toMatchObject({
+  expect(await sizeByRulers(model, picture, { ...truth.lattice, cols: 29 })).toMatchObject({
     loc: { cols: 30, rows: 24 },
   });
 });
@@ -69,12 +69,12 @@ test('numbers four pixels high are told by how they count', async () => {
 test('rulers that number some cells only tell where the grid ends if they stand all around it', async () => {
   const long = ({ lattice }: ChartTruth) => ({ ...lattice, cols: 31 });
   const beside = chart(false);
-  expect(await sizeByRulers(model, beside.picture, long(beside.truth), true)).toMatchObject({
+  expect(await sizeByRulers(model, beside.picture, long(beside.truth))).toMatchObject({
     begins: { X: true, Y: true },
     tells: { X: false, Y: false },
   });
   const around = chart(false, 32, ALL_AROUND);
-  expect(await sizeByRulers(model, around.picture, long(around.truth), true)).toMatchObject({
+  expect(await sizeByRulers(model, around.picture, long(around.truth))).toMatchObject({
     loc: { cols: 30, rows: 24 },
     tells: { X: true, Y: true },
   });
@@ -92,7 +92,7 @@ test('rulers that print last digits only, with the tens further out, tell where 
   drawRulers(ctx, look, { ...tens, ...colours }, origin, origin);
   const lattice = { cols, rows, pitchX: pitch, pitchY: pitch, originX: origin, originY: origin };
   const short = { ...lattice, rows: rows - 1, originY: origin + pitch };
-  expect(await sizeByRulers(model, pixelsOf(ctx), short, false)).toMatchObject({
+  expect(await sizeByRulers(model, pixelsOf(ctx), short)).toMatchObject({
     loc: lattice,
     begins: { X: true, Y: true },
   });

@@ -1,15 +1,25 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { AxisCells, PerAxis } from '../lattice/axis.ts';
-import { geometryOf, gridOf } from '../lattice/geometry.ts';
-import { findNumberedLines, type NumberedLine } from './lattice-numbers.ts';
+import { type Axis, type Box, other, type PerAxis, type Span } from '../lattice/axis.ts';
+import { cutOut, gridOf } from '../lattice/geometry.ts';
+import { type NumberedLine, readNumberedLine } from './numbered-lines.ts';
 
-/** Shares of a ruler's numbers that must be read for it to be believed alone, and when a second one agrees. */
-const ALONE = 0.75;
-const AGREEING = 0.4;
-/** Or so many that nothing contradicts. */
-const ENOUGH = 10;
+/** How surely a ruler stands right beside its grid, and from what on an end is no guess. */
+const BESIDE = 8;
+const SURE = 1;
 const SMALLEST = 6;
+/**
+ * Where a ruler is looked for: how many cells inwards of the line beside the grid as found, and in one of how many cells
+ * along it. Most stand right there or were taken for the grid's own cells, some are deeper, and a table may pass for cells.
+ */
+const PLACES = [
+  [0, 1],
+  [1, 1],
+  [-0.25, 3],
+  [2, 3],
+  [3, 3],
+  [4, 3],
+];
 
 /** A lattice as the rulers around it have it. */
 export interface RulerSize {
@@ -22,94 +32,79 @@ export interface RulerSize {
 
 /**
  * Corrects which cells belong to the grid by the rulers around it: they say how many columns and rows there are, and
- * where the first one is. `loc` itself when nothing they say is against it, null when they say nothing or contradict each other.
- * In photographs, where a table may look like cells, they are looked for everywhere.
+ * where the first one is. `loc` itself when they agree with it, null when there are none.
  */
 export async function sizeByRulers(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
-  everywhere: boolean,
 ): Promise<RulerSize | null> {
-  const lattice = gridOf(loc);
-  const X = believed(await findNumberedLines(model, image, lattice, 'X', everywhere), lattice.X);
-  const Y = believed(await findNumberedLines(model, image, lattice, 'Y', everywhere), lattice.Y);
-  const spans = { X: spanOf(lattice.X, X, Y.rulers), Y: spanOf(lattice.Y, Y, X.rulers) };
-  if (!spans.X || !spans.Y || Math.min(spans.X.count, spans.Y.count) < SMALLEST) return null;
-  const tells = { X: X.cells !== null || isBetween(Y.rulers), Y: Y.cells !== null || isBetween(X.rulers) };
-  const begins = { X: isBegun(spans.X, X, Y.rulers), Y: isBegun(spans.Y, Y, X.rulers) };
-  const cut = ({ origin, pitch }: AxisCells, { first, count }: Cells): AxisCells => ({
-    pitch,
-    origin: origin + first * pitch,
-    count,
-  });
-  const isAsFound = ({ first, count }: Cells, found: AxisCells) => first === 0 && count === found.count;
-  if (isAsFound(spans.X, lattice.X) && isAsFound(spans.Y, lattice.Y))
-    return begins.X || begins.Y ? { loc, begins, tells } : null;
-  const counted = geometryOf({ X: cut(lattice.X, spans.X), Y: cut(lattice.Y, spans.Y) });
-  return { loc: { ...counted, rocrFixed: true }, begins, tells };
+  const rulers: PerAxis<readonly NumberedLine[]> = { X: [], Y: [] };
+  let told = settle(loc, rulers);
+  const lookAlong = async (axis: Axis) => {
+    rulers[axis] = await findRulers(model, image, loc, axis, told.box[other(axis)]);
+    told = settle(loc, rulers);
+  };
+  await lookAlong('X');
+  const [top, bottom] = told.box.Y;
+  await lookAlong('Y');
+  if (told.box.Y[0] !== top || told.box.Y[1] !== bottom) await lookAlong('X');
+  if (!rulers.X.length && !rulers.Y.length) return null;
+  const { box, begins, tells } = told;
+  const counted = cutOut(gridOf(loc), box);
+  if (Math.min(counted.cols, counted.rows) < SMALLEST) return null;
+  const isAsFound = !box.X[0] && !box.Y[0] && counted.cols === loc.cols && counted.rows === loc.rows;
+  return { loc: isAsFound ? loc : { ...counted, rocrFixed: true }, begins, tells };
 }
 
-type Cells = Pick<NumberedLine, 'first' | 'count'>;
-
-interface Believed {
-  /** What rulers count along their axis, where they tell its end. */
-  cells: Cells | null;
-  rulers: readonly NumberedLine[];
+/** The rulers along an axis, on both sides of the cells that the grid has across it. */
+async function findRulers(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  axis: Axis,
+  [first, last]: Span,
+): Promise<NumberedLine[]> {
+  const found: NumberedLine[] = [];
+  for (const [outside, inwards] of [
+    [first - 1, 1],
+    [last + 1, -1],
+  ]) {
+    let ruler: NumberedLine | null = null;
+    for (const [away, every] of PLACES)
+      ruler ??= await readNumberedLine(model, image, loc, axis, outside + away * inwards, { every });
+    if (ruler) found.push(ruler);
+  }
+  return found;
 }
 
-/** The rulers along an axis that are believed: two of them agree, or they are read well. */
-function believed(lines: readonly NumberedLine[], found: AxisCells): Believed {
-  const trusted = lines.filter((line) => isTrusted(line, found));
-  const read = lines.filter((line) => line.ends && isRead(line, AGREEING));
-  const agreesWith = (line: NumberedLine) => (other: NumberedLine) =>
-    other.first === line.first && other.count === line.count;
-  const twice = read.find((line) => read.filter(agreesWith(line)).length > 1);
-  if (twice) return { cells: twice, rulers: [...new Set([...trusted, ...read.filter(agreesWith(twice))])] };
-  const whole = trusted.filter(({ step }) => step === 1);
-  if (whole.length === 1) return { cells: whole[0], rulers: trusted };
-  return { cells: null, rulers: trusted.length ? trusted : lines.filter((line) => isRead(line, ALONE)) };
+/** Which cells the grid has as its rulers tell, and how surely. */
+function settle({ cols, rows }: GridGeometry, rulers: PerAxis<readonly NumberedLine[]>) {
+  const settleAxis = (axis: Axis, count: number) => {
+    const along = rulers[axis];
+    const across = rulers[other(axis)].map(({ line }) => Math.round(line));
+    const begin = elect(0, [
+      ...along.map(({ ends, lead }): Vote => [ends[0], lead[0]]),
+      ...across.filter((line) => line < count / 2).map((line): Vote => [line + 1, BESIDE]),
+    ]);
+    const end = elect(count - 1, [
+      ...along.flatMap(({ ends, lead, step }): Vote[] => (step === 1 ? [[ends[1], lead[1]]] : [])),
+      ...across.filter((line) => line >= count / 2).map((line): Vote => [line - 1, BESIDE]),
+    ]);
+    return { span: [begin.cell, end.cell] as Span, begins: begin.isSure, tells: begin.isSure && end.isSure };
+  };
+  const [X, Y] = [settleAxis('X', cols), settleAxis('Y', rows)];
+  const box: Box = { X: X.span, Y: Y.span };
+  return { box, begins: { X: X.begins, Y: Y.begins }, tells: { X: X.tells, Y: Y.tells } };
 }
 
-/**
- * Whether a ruler is read well enough to be believed alone. One whose end is hidden can only confirm the lattice; one that
- * numbers some cells only tells where it stands and begins.
- */
-export const isTrusted = (line: NumberedLine, found: AxisCells): boolean =>
-  line.step > 1
-    ? isRead(line, AGREEING)
-    : isRead(line, ALONE) && (line.ends || (line.first === 0 && line.count === found.count));
+type Vote = readonly [cell: number, weight: number];
 
-const isRead = ({ votes, count, step, undisputed }: NumberedLine, share: number): boolean =>
-  votes >= share * (step > 1 ? 1 + count / step : count) || (undisputed && votes >= ENOUGH);
-
-/** The cells of an axis as its own rulers have them and those across it, which stand right beside it; null when they disagree. */
-function spanOf(
-  found: AxisCells,
-  { cells, rulers }: Believed,
-  across: readonly NumberedLine[],
-): Cells | null {
-  const begun = cells ? rulers.filter(({ step }) => step > 1) : rulers;
-  const span = cells ?? besideRulers(found, across, begun[0] ?? { first: 0, count: 0 });
-  const isRight =
-    across.every(({ line }) => line === span.first - 1 || line === span.first + span.count) &&
-    begun.every(({ first, count }) => first === span.first && count <= span.count);
-  return isRight ? span : null;
+/** The cell that most speaks for; the one found where that is hardly more than for another. */
+function elect(found: number, votes: readonly Vote[]) {
+  const sums = new Map<number, number>();
+  for (const [cell, weight] of votes) sums.set(cell, (sums.get(cell) ?? 0) + weight);
+  const [best, second] = [...sums].sort((a, b) => b[1] - a[1]);
+  const isSure = best !== undefined && best[1] - (second?.[1] ?? 0) >= SURE;
+  return { cell: isSure ? best[0] : found, isSure };
 }
-
-/** An axis whose own rulers don't tell where it ends still ends at those of the other one, and not before their last number. */
-function besideRulers({ count }: AxisCells, across: readonly NumberedLine[], least: Cells): Cells {
-  const lines = across.map(({ line }) => line);
-  const before = lines.filter((line) => line < count / 2);
-  const after = lines.filter((line) => line >= count / 2);
-  const first = before.length ? Math.max(...before) + 1 : least.first;
-  const end = after.length ? Math.min(...after) : Math.max(count, first + least.count);
-  return { first, count: end - first };
-}
-
-/** Whether rulers tell where an axis begins: by their first number, or by standing before it. */
-const isBegun = ({ first }: Cells, { cells, rulers }: Believed, across: readonly NumberedLine[]): boolean =>
-  cells !== null || rulers.length > 0 || across.some(({ line }) => line === first - 1);
-
-/** Whether rulers stand on both sides of the grid, since no two stand on the same one. */
-const isBetween = (rulers: readonly NumberedLine[]): boolean => rulers.length > 1;

@@ -99,9 +99,12 @@ function sizesIn(text: string): PossibleSize[] {
     const isClear = /[xX×*]/.test(sign) || /\d ?[色颗]/.test(text);
     // So may the lines between a ruler's numbers.
     if (!isClear && (text.match(/\d+/g)?.length ?? 0) >= RULER) return [];
-    if (!isGlued) return [{ cols: Number(cols), rows: Number(digits), isClear }];
+    if (!isGlued)
+      return [Number(cols), withoutSign(Number(cols))]
+        .filter(Boolean)
+        .map((width) => ({ cols: width, rows: Number(digits), isClear }));
     return splits(digits)
-      .flatMap(([rows, colors]) => [colors, withoutSlash(colors)].map((few) => ({ rows, colors: few })))
+      .flatMap(([rows, colors]) => [colors, withoutSign(colors)].map((few) => ({ rows, colors: few })))
       .filter(({ colors }) => colors > 0 && colors < 100)
       .map(({ rows, colors }) => ({ cols: Number(cols), rows, colors, isClear }));
   }
@@ -116,5 +119,5 @@ const splits = (digits: string): [number, number][] =>
     .filter(([, second]) => !second.startsWith('0'))
     .map(([first, second]) => [Number(first), Number(second)]);
 
-/** The slash between rows and colours may be read as a "1". */
-const withoutSlash = (colors: number): number => Number(/^1(.+)/.exec(String(colors))?.[1] ?? 0);
+/** The slash between rows and colours may be read as a "1", and so may a bracket before the columns. */
+const withoutSign = (colors: number): number => Number(/^1(.+)/.exec(String(colors))?.[1] ?? 0);

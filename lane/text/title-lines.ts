@@ -4,7 +4,6 @@ import { luma709 } from '../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { type Run, runLength, runsOf } from '../math/runs.ts';
-import { clearLongRuns } from '../rulers/number-ink.ts';
 
 /** How much darker than the paper ink is, and what share of the paper's brightness in dim light. */
 const DARKER = 50;
@@ -62,7 +61,7 @@ function linesOfPrint(luma: Uint8Array, part: PixelImage, highest: number): Titl
   const { w, h } = part;
   const ink = darkerThanPaper(luma, w, h);
   // Frames and a sheet's edges pass by its title.
-  clearLongRuns(ink, w, h, 1, w, highest);
+  clearLongRuns(ink, w, h, highest);
   const isInk = (x: number, y: number) => ink[y * w + x] > 0;
 
   const lines: TitleWord[][] = [];
@@ -171,4 +170,16 @@ function readableParts(word: readonly Run[], height: number): (readonly Run[])[]
   for (let i = Math.ceil(word.length / 4); i <= 0.75 * word.length; i++)
     if (gapBefore(i) > gapBefore(cut)) cut = i;
   return [word.slice(0, cut), word.slice(cut)].flatMap((part) => readableParts(part, height));
+}
+
+/** Clears upright runs of ink that are longer than any print. */
+function clearLongRuns(ink: Uint8Array, w: number, h: number, longest: number): void {
+  for (let x = 0; x < w; x++) {
+    let start = 0;
+    for (let y = 0; y <= h; y++) {
+      if (y < h && ink[y * w + x]) continue;
+      if (y - start > longest) for (let at = start; at < y; at++) ink[at * w + x] = 0;
+      start = y + 1;
+    }
+  }
 }

@@ -74,13 +74,13 @@ export const readRulers = async (
 
 /** The numbers beside a lattice say quickly how many cells it has; null where they say too little. */
 async function countByRulers(
-  { sessions, picture }: PhoneRun,
+  { sessions: { cell }, picture }: PhoneRun,
   loc: GridGeometry,
 ): Promise<GridGeometry | null> {
-  const { chipDigitText, cell } = sessions;
-  const counted = chipDigitText && (await sizeByRulers(chipDigitText, picture, loc, false).catch(() => null));
+  if (!cell) return null;
+  const counted = await sizeByRulers(cell, picture, loc).catch(() => null);
   if (!counted?.tells.X || !counted.tells.Y) return null;
-  return cell && (await losesCodes(cell, picture, loc, counted.loc)) ? null : counted.loc;
+  return (await losesCodes(cell, picture, loc, counted.loc)) ? null : counted.loc;
 }
 
 const confirmedSides = ({ checks }: PhoneRun): number => checks.filter(Boolean).length;
