@@ -1,4 +1,4 @@
-import { cropCell, cropCode } from '../cells/crop.ts';
+import { cropCode } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability, scoreCells } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
@@ -37,17 +37,16 @@ async function clearestQuarters(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number | null> {
-  const cells = samplePrinted(loc.cols, loc.rows, (i) => cropCell(image, loc, i));
-  if (cells.length < SAMPLE / 4) return 0;
-  const leads: number[] = [];
-  for (let quarters = 0; quarters < 4; quarters++) {
+  const { cells, leads } = await lookAt(model, image, { ...loc, codeMargin: 0 });
+  if (cells.length < SAMPLE / 4 || mean(leads) > SURELY_UPRIGHT) return 0;
+  const means = [mean(leads)];
+  for (let quarters = 1; quarters < 4; quarters++) {
     const turned = cells.map((rgb) => quarterTurned({ rgb, w: CELL, h: CELL }, quarters).rgb);
-    leads.push(mean(await readingLeads(model, turned)));
-    if (leads[0] > SURELY_UPRIGHT) return 0;
+    means.push(mean(await readingLeads(model, turned)));
   }
-  const clearest = Math.max(...leads);
+  const clearest = Math.max(...means);
   if (clearest <= SOME * UPRIGHT) return null;
-  return clearest > CLEARER * leads[0] ? leads.indexOf(clearest) : 0;
+  return clearest > CLEARER * means[0] ? means.indexOf(clearest) : 0;
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */
@@ -56,10 +55,30 @@ export async function readingClearness(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number> {
-  const cells = samplePrinted(loc.cols, loc.rows, (i) => cropCode(image, loc, i));
-  if (!cells.length) return 0;
-  const leads = await readingLeads(model, cells);
-  return leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
+  const { leads } = await lookAt(model, image, loc);
+  return leads.length && leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
+}
+
+/** Some of a lattice's printed cells, and by how much their codes lead. */
+interface Look {
+  cells: CellPatch[];
+  leads: number[];
+}
+
+/** Several steps look at the same lattice one after the other. */
+const known = new WeakMap<Uint8Array, Map<string, Look>>();
+
+async function lookAt(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<Look> {
+  const { originX, originY, pitchX, pitchY, cols, rows, codeMargin = 0 } = loc;
+  const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin].join();
+  const looks = known.get(image.rgb) ?? new Map<string, Look>();
+  known.set(image.rgb, looks);
+  const last = looks.get(key);
+  if (last) return last;
+  const cells = samplePrinted(cols, rows, (i) => cropCode(image, loc, i));
+  const look = { cells, leads: cells.length ? await readingLeads(model, cells) : [] };
+  looks.set(key, look);
+  return look;
 }
 
 async function readingLeads(model: ModelSession, cells: readonly CellPatch[]): Promise<number[]> {

@@ -21,6 +21,10 @@ const SAME_COLOUR = 8;
 const SAME_PRINT = 0.1;
 /** From there on a reading also holds for cells that look the same. */
 const SURE = 0.95;
+/** Cells looked at before it can be told whether many are alike. */
+const FIRST_LOOKS = 500;
+/** In the time in which the model sees one cell, two can be compared so many times. */
+const QUICKER = 20_000;
 
 interface Look {
   at: number;
@@ -50,11 +54,15 @@ function isAlike(a: Look, b: Look): boolean {
 
 /**
  * For each cell the first one that shows the same print on the same colour. A picture saved with loss has no two cells that
- * are equal to the pixel, but only as many kinds of them as the chart has beads.
+ * are equal to the pixel, but only as many kinds of them as the chart has beads. In a photograph's noise hardly two may look
+ * the same: the search ends where it takes longer than it saves.
  */
 export function firstsAlike(cells: readonly CellPatch[], colours: readonly Rgb[]): number[] {
   const firsts: Look[] = [];
+  let isWorthwhile = true;
   return cells.map((cell, at) => {
+    isWorthwhile &&= at < FIRST_LOOKS || firsts.length < QUICKER * (1 - firsts.length / at);
+    if (!isWorthwhile) return at;
     const look = lookOf(cell, colours[at], at);
     const first = firsts.find((other) => isAlike(look, other));
     if (!first) firsts.push(look);

@@ -1,5 +1,6 @@
 import type { CellPatch } from '../image/types.ts';
 import { isBlank } from './crop.ts';
+import { CELL } from './patch.ts';
 
 /** Enough printed cells to judge all by. */
 export const SAMPLE = 48;
@@ -15,7 +16,25 @@ export function samplePrinted(cols: number, rows: number, cut: (index: number) =
   for (let look = 0; look < LOOKS && printed.length < SAMPLE; look++) {
     const row = Math.floor(((look * DOWN) % 1) * rows);
     const cell = cut(row * cols + Math.floor(((look * ACROSS) % 1) * cols));
-    if (!isBlank(cell)) printed.push(cell);
+    if (!isBlank(cell) && !isCheckered(cell)) printed.push(cell);
   }
   return printed;
+}
+
+/** Squares of one colour differ by less where a picture was saved with loss, white and grey ones by more. */
+const NOISE = 16;
+const HALF = CELL / 2;
+
+/** Editors show that a cell is empty by four squares, crosswise white and grey. */
+function isCheckered(cell: CellPatch): boolean {
+  const [topLeft, topRight, left, right] = [0, HALF, CELL * HALF, CELL * HALF + HALF].map((corner) =>
+    // Lines may run along a square's edges.
+    [3, 8, 12].flatMap((y) => [3, 8, 12].map((x) => cell[3 * (corner + y * CELL + x) + 1])),
+  );
+  const spread = (levels: readonly number[]) => Math.max(...levels) - Math.min(...levels);
+  return (
+    spread([...topLeft, ...right]) < NOISE &&
+    spread([...topRight, ...left]) < NOISE &&
+    Math.abs(topLeft[0] - topRight[0]) > NOISE
+  );
 }
