@@ -20,7 +20,7 @@ const MOST = 2;
 const LEAST = -1.5;
 /** How much of a cell may lie outside the picture. */
 const CUT_OFF = 0.2;
-/** Cells beyond a grid's ends that are looked at, too, and how many more where it turns out to go on. */
+/** Cells beyond a grid's ends that are looked at, too, and how many where the ruler has others: an 11 looks like a 1. */
 const BEYOND = 2;
 const FAR_BEYOND = 12;
 
@@ -42,19 +42,19 @@ export async function readNumberedLine(
   const start = across.origin + line * across.pitch;
   if (start < -CUT_OFF * across.pitch || start + (1 - CUT_OFF) * across.pitch > acrossSize) return null;
   const first = Math.max(-beyond, Math.ceil(-along.origin / along.pitch - CUT_OFF));
-  const end = Math.floor((size - along.origin) / along.pitch + CUT_OFF);
-  const patches = Array.from({ length: Math.min(along.count + beyond, end) - first }, (_, i) => {
+  const end = Math.min(along.count + beyond, Math.floor((size - along.origin) / along.pitch + CUT_OFF));
+  const patches = Array.from({ length: end - first }, (_, i) => {
     if (i % every) return null;
     return axis === 'X' ? cropPlace(image, loc, first + i, line) : cropPlace(image, loc, line, first + i);
   });
   const cells = await lookAt(model, patches);
   const count = cells && countCells(cells, [-first, along.count - 1 - first]);
   if (!count) return null;
-  const goesOn = count.ends[0] === 0 || count.ends[1] === cells.length - 1;
-  if (every > 1 || (goesOn && beyond < FAR_BEYOND)) {
-    return readNumberedLine(model, image, loc, axis, line, { beyond: goesOn ? FAR_BEYOND : beyond });
-  }
-  return { ...count, line, ends: [count.ends[0] + first, count.ends[1] + first] };
+  const ends: Count['ends'] = [count.ends[0] + first, count.ends[1] + first];
+  const isAsFound = ends[0] === 0 && ends[1] === along.count - 1;
+  if (every > 1 || (!isAsFound && beyond < FAR_BEYOND))
+    return readNumberedLine(model, image, loc, axis, line, { beyond: FAR_BEYOND });
+  return { ...count, line, ends };
 }
 
 const UNSEEN: CellPrint = { digits: new Float32Array(10), blank: 1 };
