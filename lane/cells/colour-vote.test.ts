@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
 import { testContext } from '../core/testing.ts';
 import { recognizeCells } from './read.ts';
 import { inkedCell, readingModel } from './testing.ts';
@@ -36,4 +37,18 @@ test.each([
   const cells = Array.from({ length: 12 }, (_, i) => inkedCell(i, F19));
   const model = readingModel(() => ({ code: 'P19', margin: 3 }));
   expect((await recognizeCells(testContext(), cells, { cell: model }, { isPhoto })).codes[0]).toBe(code);
+});
+
+test.each([
+  ['M7', 'the palette’s own colours tell that', 0],
+  ['A7', 'nothing tells that where colours are off', 12],
+])('a print clearly misread is %s: %s', async (code, _, off) => {
+  const beads = ['B16', 'F15', 'H19', 'R28', 'M7'];
+  const cells = beads.flatMap((bead, i) => {
+    const [red, green, blue] = MARD.get(bead) as Rgb;
+    return Array.from({ length: 4 }, (_, k) => inkedCell(4 * i + k, [red - off, green, blue - off]));
+  });
+  const model = readingModel((i) => ({ code: i < 16 ? beads[Math.floor(i / 4)] : 'A7', margin: 9 }));
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model });
+  expect(codes).toEqual([...beads.slice(0, 4), code].flatMap((each) => Array(4).fill(each)));
 });

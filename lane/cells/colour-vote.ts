@@ -13,13 +13,18 @@ const SAME_COLOUR = 6;
 const MIN_CELLS = 4;
 /** Above this lead, in raw scores, a cell keeps the code that it was read with. */
 const SURE_LEAD = 8;
-/** Colour alone never weighs more than this against print. */
+/** Colour alone never weighs more than this against print … */
 const MAX_OBJECTION = 5;
+/** … but where so many beads have the palette's colours to a hair, another colour says more than clear print. */
+const FEWEST_EXACT = 4;
+const EXACT: ColourWeight = { tolerance: 3, most: 14 };
 const MIN_TOLERANCE = 4;
 /** A screenshot saved small keeps its colours but for this. */
 const SCREENSHOT = 8;
 /** No single cell rules a code out for all. */
 const MIN_LOG = -6;
+/** Letter and number together: a code that print says no more for isn't the one. */
+const RULED_OUT = 2 * MIN_LOG + 1;
 
 /** The beads that a cell can hold, by what the model answers for them. */
 const BEADS = PALETTES.mard.flatMap(({ name, hex }) => {
@@ -27,6 +32,14 @@ const BEADS = PALETTES.mard.flatMap(({ name, hex }) => {
   const number = Number(name.slice(1));
   return letter < 0 || Number.isNaN(number) ? [] : [{ letter, number, lab: srgb2labM(...hexToRgb(hex)) }];
 });
+
+interface PrintedCode {
+  letter: number;
+  number: number;
+}
+
+const BEAD_OF = new Map(BEADS.map((bead) => [bead.letter * NUMBER_CLASSES + bead.number, bead]));
+const beadOf = ({ letter, number }: PrintedCode) => BEAD_OF.get(letter * NUMBER_CLASSES + number);
 
 interface Party {
   cells: number[];
@@ -52,16 +65,17 @@ export function voteByColour({ codes, medians, logits }: CellRead, isPhoto: bool
       lab: srgb2labM(...mean),
     }),
   );
-  const tolerance = colourTolerance(parties, isPhoto);
+  const colour = weighColour(parties, isPhoto);
   for (const party of parties) {
-    const { letter, number, lead } = elect(party, tolerance);
+    const { letter, number, lead } = elect(party, colour);
     const { cells, letters, numbers } = party;
     raise(letters, letter, lead);
     raise(numbers, number, lead);
     const agreed = readMargin(letters, numbers, 0);
     for (const i of cells) {
       const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
-      if (against >= SURE_LEAD || (against === 0 && readMargin(L, N, i) >= agreed)) continue;
+      const isKept = against >= SURE_LEAD && !isRefuted(party, printedIn(L, N, i), colour);
+      if (isKept || (against === 0 && readMargin(L, N, i) >= agreed)) continue;
       L.set(letters, i * LETTER_CLASSES);
       N.set(numbers, i * NUMBER_CLASSES);
       if (against > 0) codes[i] = printedCode(letter, number, false);
@@ -69,41 +83,59 @@ export function voteByColour({ codes, medians, logits }: CellRead, isPhoto: bool
   }
 }
 
-/**
- * How far this chart's colours lie from the palette's: next to nothing on a screenshot, much on a photograph. There only
- * print tells which bead is meant; else colour helps, since small print may be misread for most beads.
- */
-function colourTolerance(parties: readonly Party[], isPhoto: boolean): number {
-  const distances = parties.flatMap((party) => {
-    const { letter, number } = isPhoto ? printedOn(party) : elect(party, SCREENSHOT);
-    const bead = BEADS.find((candidate) => candidate.letter === letter && candidate.number === number);
-    return bead && party.cells.length >= MIN_CELLS ? [colourDistance(bead.lab, party.lab)] : [];
-  });
-  return Math.max(MIN_TOLERANCE, upperMedian(distances));
+/** How much a chart's colours tell of its codes. */
+interface ColourWeight {
+  /** How far they lie from the palette's: next to nothing on a screenshot, much on a photograph. */
+  tolerance: number;
+  most: number;
 }
 
+/**
+ * On a photograph only print tells which beads are meant, and so how far their colours are off; elsewhere colour helps,
+ * since small print may be misread for most beads.
+ */
+function weighColour(parties: readonly Party[], isPhoto: boolean): ColourWeight {
+  const flat = { tolerance: SCREENSHOT, most: MAX_OBJECTION };
+  const distances = parties.flatMap((party) => {
+    const bead = beadOf(isPhoto ? printedIn(party.letters, party.numbers, 0) : elect(party, flat));
+    return bead && party.cells.length >= MIN_CELLS ? [colourDistance(bead.lab, party.lab)] : [];
+  });
+  const typical = upperMedian(distances);
+  if (!isPhoto && distances.length >= FEWEST_EXACT && typical <= EXACT.tolerance) return EXACT;
+  return { tolerance: Math.max(MIN_TOLERANCE, typical), most: MAX_OBJECTION };
+}
+
+/** What a party's colour says against a bead. */
+function objection({ lab }: Party, code: PrintedCode, { tolerance, most }: ColourWeight): number {
+  const bead = beadOf(code);
+  return bead ? Math.min(most, colourDistance(bead.lab, lab) / tolerance) : most;
+}
+
+/** Whether a code can't be meant, however clearly it was read. */
+const isRefuted = (party: Party, code: PrintedCode, colour: ColourWeight): boolean =>
+  objection(party, code, colour) > SURE_LEAD;
+
 /** What print alone says, also where no bead has that code. */
-const printedOn = ({ letters, numbers }: Party) => ({
-  letter: bestClass(letters, 0, LETTER_CLASSES),
-  number: bestClass(numbers, 0, NUMBER_CLASSES),
+const printedIn = (letters: Float32Array, numbers: Float32Array, cell: number): PrintedCode => ({
+  letter: bestClass(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
+  number: bestClass(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
 });
 
-interface Winner {
-  letter: number;
-  number: number;
+interface Winner extends PrintedCode {
   /** By how much it beats the next best bead. */
   lead: number;
 }
 
 /** The bead that print and colour together make most probable. */
-function elect(party: Party, tolerance: number): Winner {
-  const { letters, numbers, lab } = party;
-  let best = printedOn(party);
-  let top = letters[best.letter] + numbers[best.number] - MAX_OBJECTION;
+function elect(party: Party, colour: ColourWeight): Winner {
+  const { letters, numbers } = party;
+  let best = printedIn(letters, numbers, 0);
+  let top = letters[best.letter] + numbers[best.number] - colour.most;
   let second = Number.NEGATIVE_INFINITY;
   for (const bead of BEADS) {
-    const objection = Math.min(MAX_OBJECTION, colourDistance(bead.lab, lab) / tolerance);
-    const score = letters[bead.letter] + numbers[bead.number] - objection;
+    const print = letters[bead.letter] + numbers[bead.number];
+    if (print < RULED_OUT) continue;
+    const score = print - objection(party, bead, colour);
     if (score > top) {
       if (bead.letter !== best.letter || bead.number !== best.number) second = top;
       [best, top] = [bead, score];
