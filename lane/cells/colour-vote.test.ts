@@ -30,13 +30,10 @@ test('where print leaves open which of two codes it is, the bead’s colour deci
   expect(await read(9)).toBe('P19');
 });
 
-test.each([
-  [false, 'F19'],
-  [true, 'P19'],
-])('so it does where all print was misread, but not on a photograph (%s)', async (isPhoto, code) => {
+test('so it does where all print was misread', async () => {
   const cells = Array.from({ length: 12 }, (_, i) => inkedCell(i, F19));
   const model = readingModel(() => ({ code: 'P19', margin: 3 }));
-  expect((await recognizeCells(testContext(), cells, { cell: model }, { isPhoto })).codes[0]).toBe(code);
+  expect((await recognizeCells(testContext(), cells, { cell: model })).codes[0]).toBe('F19');
 });
 
 test.each([

@@ -82,3 +82,31 @@ export function pickCells(logits: CellLogits, cells: readonly number[]): CellLog
   copy('B', 1);
   return picked;
 }
+
+/** No single cell rules a code out for all. */
+export const MIN_LOG = -6;
+
+/** Lets a class lead the others by at least so much. */
+export function raise(scores: Float32Array, winner: number, lead: number): void {
+  let next = Number.NEGATIVE_INFINITY;
+  for (const [i, score] of scores.entries()) if (i !== winner && score > next) next = score;
+  scores[winner] = Math.max(scores[winner], next + lead);
+}
+
+/** By how much a cell prefers its own best class to another. */
+export const leadOver = (scores: Float32Array, classes: number, cell: number, other: number): number =>
+  scores[cell * classes + bestClass(scores, cell * classes, classes)] - scores[cell * classes + other];
+
+/** How probable each class is to the cells on average, as a logarithm. */
+export function meanScores(scores: Float32Array, classes: number, cells: readonly number[]): Float32Array {
+  const mean = new Float32Array(classes);
+  for (const cell of cells) {
+    const start = cell * classes;
+    const top = scores[start + bestClass(scores, start, classes)];
+    const topLog = Math.log(topProbability(scores, start, classes));
+    for (let i = 0; i < classes; i++) {
+      mean[i] += Math.max(MIN_LOG, scores[start + i] - top + topLog) / cells.length;
+    }
+  }
+  return mean;
+}

@@ -1,12 +1,21 @@
 import { LETTERS, printedCode } from '../colour/codes.ts';
+import { hexToRgb } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
 import { distinctPatches } from '../image/same-patches.ts';
 import type { CellPatch } from '../image/types.ts';
+import { PALETTES } from '../palettes.ts';
 
 export const LETTER_CLASSES = LETTERS.length;
 export const NUMBER_CLASSES = 100;
 export const LENGTH_CLASSES = 2;
+
+/** The beads that a cell can hold, by what a model answers for them. */
+export const BEADS = PALETTES.mard.flatMap(({ name, hex }) => {
+  const letter = LETTERS.indexOf(name[0]);
+  const number = Number(name.slice(1));
+  return letter < 0 || Number.isNaN(number) ? [] : [{ letter, number, colour: hexToRgb(hex) }];
+});
 
 /** What a cell model says about a batch of cells: raw scores per class, cell after cell. */
 export interface CellScores {
@@ -57,7 +66,7 @@ export function blankProbability({ blank }: CellScores, cell: number): number | 
 }
 
 /** The class with the highest of `classes` scores from `start` on; the lowest class on ties. */
-export function bestClass(scores: Float32Array, start: number, classes: number): number {
+export function bestClass(scores: Float32Array | Float64Array, start: number, classes: number): number {
   let best = 0;
   for (let i = 1; i < classes; i++) if (scores[start + i] > scores[start + best]) best = i;
   return best;

@@ -128,7 +128,7 @@ test('unsure cells are read again at 64 pixels, the least sure first, as long as
   const read = await recognizeCells(ctx, cells, { cell: base, cellHi: sharp }, { cropLarge: getCell64 });
   // Cell 4 came first and wasn't sure enough; for cell 3 no time was left.
   expect(read.codes).toEqual(['H02', 'H02', 'A1', 'A1', 'A1']);
-  expect(read.logitStore?.L[16 + 7]).toBe(5);
+  expect(read.logitStore?.K.slice(2, 4)).toEqual(new Float32Array([0, 1]));
 });
 
 test('another model empties unsure cells that it finds blank', async () => {

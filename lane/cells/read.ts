@@ -10,6 +10,7 @@ import { isBlank, isPlain } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
 import { cellMedian } from './patch.ts';
+import { voteOnPhoto } from './photo-vote.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';
@@ -89,7 +90,8 @@ export async function recognizeCells(
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
-  voteByColour(read, isPhoto);
+  if (isPhoto) voteOnPhoto(read);
+  else voteByColour(read);
   if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
     recodeByColour(read);

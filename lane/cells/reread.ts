@@ -3,8 +3,9 @@ import { openExtraModel } from '../core/model-sessions.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
-import { type CellLogits, readMargin, storeScores } from './logits.ts';
-import { blankProbability, codeOf, scoreCells } from './model.ts';
+import { type CellLogits, readMargin, storeScores, topProbability } from './logits.ts';
+import { blankProbability, codeOf, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
+import { paperLikeness } from './paper-likeness.ts';
 import { CELL } from './patch.ts';
 
 /** The cells whose code was read with a margin below `limit`, the least sure ones first. */
@@ -47,27 +48,36 @@ export async function reread(
 /** Noise is never read with such a margin. */
 const PRINTED = 4;
 
-/** Empties cells in which a photograph's noise or a screen's own pixels passed for a code: without them nothing is left. */
+/**
+ * Empties cells in which a photograph's noise or a screen's own pixels passed for a code: without them less is left than
+ * of real print, and the cells have the paper's colour.
+ */
 export async function emptyNoisy(
   { setting }: EngineContext,
-  { codes, logits }: CellRead,
+  read: CellRead,
   model: ModelSession,
   cropSoft: (index: number) => CellPatch,
 ): Promise<void> {
+  const { codes, medians, logits } = read;
   if (!logits) return;
+  const likePaper = paperLikeness(read);
   const unsure = unsureCells(codes, logits, PRINTED);
   const chunk = setting('CELL_CHUNK');
   for (let start = 0; start < unsure.length; start += chunk) {
     const batch = unsure.slice(start, start + chunk);
     const scores = await scoreCells(model, batch.map(cropSoft), CELL);
     for (const [j, i] of batch.entries()) {
-      const blank = blankProbability(scores, j) ?? 0;
-      if (blank < setting('BLANK_TH')) continue;
-      codes[i] = null;
+      const blank = Math.sqrt(logits.B[i] * (blankProbability(scores, j) ?? 0));
       logits.B[i] = blank;
+      if (blank * likePaper(medians[i]) > codeProbability(logits, i)) codes[i] = null;
     }
   }
 }
+
+/** How sure the model is of the code that it read. */
+const codeProbability = ({ L, N }: CellLogits, cell: number): number =>
+  topProbability(L, cell * LETTER_CLASSES, LETTER_CLASSES) *
+  topProbability(N, cell * NUMBER_CLASSES, NUMBER_CLASSES);
 
 /** Empties unsure cells that another model is certain are blank. */
 export async function veto(ctx: EngineContext, { cells, codes, logits }: CellRead): Promise<void> {

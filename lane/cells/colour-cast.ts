@@ -1,0 +1,76 @@
+import { colourDistance, type Rgb } from '../colour/lab.ts';
+import { solve } from '../math/solve.ts';
+
+/** A colour in the picture and where on the chart it was seen, both ways from −0.5 to 0.5. */
+export interface Seen {
+  colour: Rgb;
+  across: number;
+  down: number;
+}
+
+/**
+ * What screen, light and camera make of a chart's colours: each channel gets some of all three, some light of its own,
+ * and more or less of itself towards the right and the lower side.
+ */
+export type Cast = readonly (readonly number[])[];
+
+/** Most photographs show colours a little paler than they are. */
+export const USUAL_CAST: Cast = [0, 1, 2].map((own) => [
+  ...[0, 1, 2].map((channel) => (channel === own ? 0.8 : 0)),
+  ...[20, 0, 0],
+]);
+
+const partsOf = (bead: Rgb, own: number, { across, down }: Seen): number[] => [
+  ...bead,
+  1,
+  across * bead[own],
+  down * bead[own],
+];
+
+/** What a bead of some colour looks like at a place of the chart. */
+export function shownAt(cast: Cast, bead: Rgb, { across, down }: Seen): Rgb {
+  const shown = (own: 0 | 1 | 2): number => {
+    const [ofRed, ofGreen, ofBlue, light, right, lower] = cast[own];
+    const mixed = ofRed * bead[0] + ofGreen * bead[1] + ofBlue * bead[2];
+    return mixed + light + (right * across + lower * down) * bead[own];
+  };
+  return [shown(0), shown(1), shown(2)];
+}
+
+/** A colour that was seen where a bead of some colour lies, and how much that counts. */
+export interface Match {
+  seen: Seen;
+  bead: Rgb;
+  weight: number;
+}
+
+/** How firmly a channel is held to the usual cast: in its own share and light, in that of the others, in its evenness. */
+const HOLD = [0.03, 0.2, 0.03];
+const BRIGHT = 128;
+
+/** The cast that fits most matches; those that are further off than `spread` by the last one count less and less. */
+export function fitCast(matches: readonly Match[], last: Cast, spread: number): Cast {
+  const weights = matches.map(
+    ({ seen, bead, weight }) =>
+      weight / (1 + (colourDistance(shownAt(last, bead, seen), seen.colour) / (2 * spread)) ** 2),
+  );
+  const total = weights.reduce((all, weight) => all + weight, 1);
+  return USUAL_CAST.map((shares, own) => {
+    const hold = [0, 1, 2, 3, 4, 5].map((i) => HOLD[i > 3 ? 2 : Number(i < 3 && i !== own)]);
+    const rows = hold.map((held, i) => {
+      const row = new Float64Array(7);
+      row[i] = held * total * (i === 3 ? 1 : BRIGHT ** 2);
+      row[6] = row[i] * shares[i];
+      return row;
+    });
+    for (const [at, { seen, bead }] of matches.entries()) {
+      const parts = partsOf(bead, own, seen);
+      for (const [i, row] of rows.entries()) {
+        const weighed = weights[at] * parts[i];
+        for (let j = 0; j < 6; j++) row[j] += weighed * parts[j];
+        row[6] += weighed * seen.colour[own];
+      }
+    }
+    return solve(rows);
+  });
+}

@@ -1,0 +1,40 @@
+import { expect, test } from 'vitest';
+import type { Rgb } from '../colour/lab.ts';
+import { testContext } from '../core/testing.ts';
+import { recognizeCells } from './read.ts';
+import { inkedCell, readingModel } from './testing.ts';
+
+/** What a dim, warm photograph makes of a colour. */
+const photographed = ([red, green, blue]: Rgb): Rgb => [0.6 * red + 30, 0.5 * green + 30, 0.4 * blue + 30];
+
+const F19: Rgb = [193, 68, 74];
+const PAPER: Rgb = [255, 255, 255];
+const CLEAR: Record<string, Rgb> = {
+  A5: [244, 215, 56],
+  B8: [28, 156, 79],
+  C8: [15, 84, 192],
+  H7: [0, 0, 0],
+};
+
+/** Reads a chart with clear beads, twelve empty cells and twelve more of one colour, in which F19 or P19 may stand. */
+async function readPhoto(colour: Rgb, margin: number, blank: number) {
+  const colours = [...Array(12).fill(colour), ...Object.values(CLEAR), ...Array(12).fill(PAPER)];
+  const codes = Object.keys(CLEAR);
+  const cells = colours.map((own, i) => inkedCell(i, photographed(own)));
+  const model = readingModel((i) => {
+    if (i < 12) return { code: 'P19', margin, blank };
+    return i < 16 ? { code: codes[i - 12], margin: 14 } : { code: 'A1', blank: 0.99 };
+  });
+  return (await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true })).codes[0];
+}
+
+test('where print leaves open which of two codes it is, a bead’s colour in the photograph decides', async () => {
+  expect(await readPhoto(F19, 1, 0.001)).toBe('F19');
+  expect(await readPhoto(F19, 13, 0.001)).toBe('P19');
+});
+
+test('cells of the paper’s colour in which hardly a code can be made out are empty', async () => {
+  expect(await readPhoto(PAPER, 0.2, 0.45)).toBeNull();
+  expect(await readPhoto(F19, 0.2, 0.45)).not.toBeNull();
+  expect(await readPhoto(PAPER, 0.2, 0.001)).not.toBeNull();
+});

@@ -1,0 +1,189 @@
+import { printedCode } from '../colour/codes.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
+import { groupByColour } from './buckets.ts';
+import type { CellRead } from './cell-codes.ts';
+import { type Cast, fitCast, type Match, type Seen, shownAt, USUAL_CAST } from './colour-cast.ts';
+import { leadOver, meanScores, raise, readMargin } from './logits.ts';
+import { BEADS, bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
+import { paperLikeness } from './paper-likeness.ts';
+
+/** Cells whose colours differ by less are taken for one bead at first. */
+const SAME_COLOUR = 6;
+/** Above this lead, in raw scores, a cell keeps the code that it was read with. */
+const SURE_LEAD = 12;
+/** Colour alone never weighs more than this against print. */
+const MAX_OBJECTION = 8;
+/** How far colours may lie from what is expected, in levels: at first, and at least. */
+const FIRST_SPREAD = 60;
+const MIN_SPREAD = 7;
+const MAX_SHIFT = 12;
+const NO_SHIFT: Rgb = [0, 0, 0];
+const ROUNDS = 8;
+/** A cell without a code, against one that holds its best bead, as logarithms. */
+const UNLIKELY = -6;
+const NEVER = 1e-9;
+/** Beads that fewer cells seem to hold aren't on the chart. */
+const RARE = 0.01;
+const LIKELY = 0.05;
+
+/** How probable each class of letter and number is, as a logarithm. */
+interface Print {
+  letters: Float32Array;
+  numbers: Float32Array;
+}
+
+interface Party {
+  size: number;
+  print: Print;
+  seen: Seen;
+}
+
+interface Bead {
+  letter: number;
+  number: number;
+  colour: Rgb;
+  /** By how much the chart shows it in another colour than the others let expect. */
+  shift: Rgb;
+  /** The share of the chart's cells that seem to hold it. */
+  share: number;
+}
+
+/** What the chart's cells tell together: which beads there are, and what the picture made of their colours. */
+interface Chart {
+  beads: readonly Bead[];
+  cast: Cast;
+  spread: number;
+}
+
+/**
+ * Lets the cells of a photographed chart agree on their codes, as `voteByColour` does for others. What a screen's own
+ * dots or a blur made of most codes of a bead can't be read, and its colour is another one than the palette's. Yet all
+ * beads' colours changed in the same way, which those that can be read tell. Cells that rather show nothing but such
+ * dots are emptied.
+ */
+export function voteOnPhoto(cellRead: CellRead): void {
+  const { codes, medians, logits, gcols = codes.length } = cellRead;
+  if (!logits) return;
+  const { L, N } = logits;
+  const read = [...codes.keys()].filter((i) => codes[i] !== null);
+  const rows = Math.ceil(codes.length / gcols);
+  const seenAt = (cells: readonly number[], colour: Rgb): Seen => ({
+    colour,
+    across: meanOf(cells, (i) => ((i % gcols) + 0.5) / gcols - 0.5),
+    down: meanOf(cells, (i) => (Math.floor(i / gcols) + 0.5) / rows - 0.5),
+  });
+  const printIn = (cells: readonly number[]): Print => ({
+    letters: meanScores(L, LETTER_CLASSES, cells),
+    numbers: meanScores(N, NUMBER_CLASSES, cells),
+  });
+  const parties = groupByColour(read, medians, SAME_COLOUR).map(({ cells, mean }) => ({
+    size: cells.length,
+    print: printIn(cells),
+    seen: seenAt(cells, mean),
+  }));
+  const chart = learnColours(parties);
+  const likePaper = paperLikeness(cellRead);
+  for (const i of read) {
+    if (readMargin(L, N, i) >= SURE_LEAD) continue;
+    const { letter, number, lead, score } = elect(printIn([i]), seenAt([i], medians[i]), chart);
+    const printed = score - Math.log(logits.B[i] * likePaper(medians[i]) + NEVER);
+    if (printed < UNLIKELY) {
+      codes[i] = null;
+      continue;
+    }
+    const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
+    if (against >= SURE_LEAD) continue;
+    // Nor is it surer which code a cell holds than that it holds any.
+    const sure = Math.min(lead, printed - UNLIKELY);
+    raise(L.subarray(i * LETTER_CLASSES, (i + 1) * LETTER_CLASSES), letter, sure);
+    raise(N.subarray(i * NUMBER_CLASSES, (i + 1) * NUMBER_CLASSES), number, sure);
+    if (against > 0) codes[i] = printedCode(letter, number, false);
+  }
+}
+
+const meanOf = (cells: readonly number[], value: (cell: number) => number): number =>
+  cells.reduce((sum, cell) => sum + value(cell), 0) / cells.length;
+
+/** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
+function learnColours(parties: readonly Party[]): Chart {
+  const total = parties.reduce((sum, { size }) => sum + size, 0);
+  let chart: Chart = {
+    beads: BEADS.map((bead) => ({ ...bead, shift: NO_SHIFT, share: 1 / BEADS.length })),
+    cast: USUAL_CAST,
+    spread: FIRST_SPREAD,
+  };
+  for (let round = 0; round < ROUNDS; round++) {
+    const beads = chart.beads.map((bead) => ({ ...bead, share: 0 }));
+    const matchesOf = beads.map((): Match[] => []);
+    for (const { size, print, seen } of parties) {
+      for (const [i, chance] of chancesOf(print, seen, chart).entries()) {
+        beads[i].share += (chance * size) / total;
+        if (chance > LIKELY) matchesOf[i].push({ seen, bead: beads[i].colour, weight: chance * size });
+      }
+    }
+    const matches = matchesOf.flat();
+    const cast = fitCast(matches, chart.cast, chart.spread);
+    const spread = Math.max(MIN_SPREAD, Math.min(chart.spread, spreadOf(matches, cast) ?? chart.spread));
+    for (const [i, bead] of beads.entries()) bead.shift = shiftOf(matchesOf[i], cast, spread);
+    chart = { beads: beads.filter(({ share }) => share * total > RARE), cast, spread };
+  }
+  return chart;
+}
+
+/** The more cells show it, the more of a bead's own shift counts. */
+function shiftOf(matches: readonly Match[], cast: Cast, spread: number): Rgb {
+  const sums = [0, 0, 0];
+  let total = (spread / MAX_SHIFT) ** 2;
+  for (const { seen, bead, weight } of matches) {
+    const shown = shownAt(cast, bead, seen);
+    total += weight;
+    for (const [i, value] of shown.entries()) sums[i] += weight * (seen.colour[i] - value);
+  }
+  const most = MAX_SHIFT / Math.max(MAX_SHIFT, Math.hypot(...sums) / total);
+  return [(most * sums[0]) / total, (most * sums[1]) / total, (most * sums[2]) / total];
+}
+
+/** How probable each of the chart's beads is by print, colour and frequency, as a logarithm. */
+function weigh({ letters, numbers }: Print, seen: Seen, { beads, cast, spread }: Chart): Float64Array {
+  const scores = new Float64Array(beads.length);
+  for (const [i, { letter, number, colour, shift, share }] of beads.entries()) {
+    const [red, green, blue] = shownAt(cast, colour, seen);
+    const expected: Rgb = [red + shift[0], green + shift[1], blue + shift[2]];
+    const apart = (colourDistance(expected, seen.colour) / spread) ** 2 / 2;
+    const objection = (MAX_OBJECTION * apart) / (MAX_OBJECTION + apart);
+    scores[i] = letters[letter] + numbers[number] + Math.log(share) - objection;
+  }
+  return scores;
+}
+
+function chancesOf(print: Print, seen: Seen, chart: Chart): Float64Array {
+  const scores = weigh(print, seen, chart);
+  const top = scores.reduce((best, score) => Math.max(best, score));
+  const chances = scores.map((score) => Math.exp(score - top));
+  const total = chances.reduce((sum, chance) => sum + chance);
+  return chances.map((chance) => chance / total);
+}
+
+/** The median distance between colours seen and expected, as the spread of one channel; null without any. */
+function spreadOf(matches: readonly Match[], cast: Cast): number | null {
+  const distances = matches
+    .map(({ seen, bead, weight }) => ({
+      apart: colourDistance(shownAt(cast, bead, seen), seen.colour),
+      weight,
+    }))
+    .sort((one, other) => one.apart - other.apart);
+  let rest = distances.reduce((sum, { weight }) => sum + weight, 0) / 2;
+  const middle = distances.find(({ weight }) => {
+    rest -= weight;
+    return rest <= 0;
+  });
+  return middle ? middle.apart / 1.54 : null;
+}
+
+/** The bead that all together make most probable, and by how much it beats the next best. */
+function elect(print: Print, seen: Seen, chart: Chart) {
+  const scores = weigh(print, seen, chart);
+  const best = bestClass(scores, 0, scores.length);
+  const next = scores.reduce((most, score, i) => (i === best ? most : Math.max(most, score)), -Infinity);
+  return { ...chart.beads[best], score: scores[best], lead: Math.min(SURE_LEAD, scores[best] - next) };
+}
