@@ -28,8 +28,7 @@ export async function readLines(
 ): Promise<ReadLine[]> {
   const looks = await lookAt(model, image, boxes);
   const lines = looks.map(spell);
-  const isDoubtful = ({ text, sure }: ReadLine) => sure < SURE && text.split('?').length - 1 <= MOST_STRANGE;
-  const doubtful = [...lines.keys()].filter((i) => isDoubtful(lines[i]));
+  const doubtful = [...lines.keys()].filter((i) => isDoubtful(lines[i]) && mayBeEntry(looks[i]));
   const closer = await lookAt(
     model,
     image,
@@ -41,6 +40,12 @@ export async function readLines(
   }
   return lines;
 }
+
+const isDoubtful = ({ text, sure }: ReadLine) => sure < SURE && text.split('?').length - 1 <= MOST_STRANGE;
+
+/** Most specks of a photograph's grain are no legend's line at first sight. */
+const mayBeEntry = (look: Float32Array) =>
+  [...likelyEntries(look)].some(([text, sure]) => text && sure >= LIKELY);
 
 /** The probabilities of each line's characters, step by step. */
 async function lookAt(

@@ -48,8 +48,10 @@ const MANY = 2000;
 const BUCKETS = 1000;
 
 /** The value with `rank` others below it. Pictures have too many values to sort them all. */
-function ranked(list: Numbers, rank: number): number {
-  if (list.length < MANY) return ascending(list)[rank];
+function ranked(numbers: Numbers, rank: number): number {
+  if (numbers.length < MANY) return ascending(numbers)[rank];
+  // One kind of list is walked several times as fast as any kind.
+  const list = new Float64Array(numbers);
   let [least, most] = [list[0], list[0]];
   for (let i = 0; i < list.length; i++) {
     if (list[i] < least) least = list[i];
