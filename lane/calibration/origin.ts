@@ -6,6 +6,8 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 
 const SAMPLE = 64;
+/** So few cells tell already where a lattice lies quite wrong. */
+const GLANCE = 16;
 /** Codes that are read with such a lead stand in the middle of their cells. */
 const CLEAR = 4;
 /** How much clearer codes must become for the lattice to move. */
@@ -44,6 +46,7 @@ export async function settleOrigin(
   const tryMoves = async (start: GridGeometry, moves: readonly Step[], needed: number) => {
     for (const move of moves) {
       const moved = movedBy(start, move);
+      if ((await clarity(model, image, moved, GLANCE)) < LEGIBLE / 2) continue;
       const clear = await clarity(model, image, moved);
       if (clear > Math.max(needed, clearest)) [best, clearest] = [moved, clear];
     }
@@ -58,9 +61,14 @@ export async function settleOrigin(
 const inHundredths = (value: number): number => Math.round(100 * value) / 100;
 
 /** By how much the best code leads, on average over some cells that hold one, be it lost; 0 when none does. */
-export async function clarity(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<number> {
+export async function clarity(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  most = SAMPLE,
+): Promise<number> {
   const cells = loc.cols * loc.rows;
-  const count = Math.min(SAMPLE, cells);
+  const count = Math.min(most, cells);
   const sample = Array.from({ length: count }, (_, i) => Math.floor(((i + 0.5) * cells) / count));
   const patches = sample.map((i) => cropCode(image, loc, i));
   const scores = await scoreCells(model, patches, CELL);
