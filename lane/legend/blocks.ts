@@ -5,6 +5,7 @@ import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { cutByColour, cutJoinedBars } from './joined-bars.ts';
 import { findLowBars, hasWholeEdges, isLow } from './low-bars.ts';
+import { onceAPage } from './once-a-page.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {
@@ -28,7 +29,9 @@ const isLegendSized = ({ w, h }: { w: number; h: number }, pageWidth: number): b
   Math.min(w, h) >= SMALLEST && h <= LARGEST && (w <= pageWidth / 2 || h <= 0.08 * pageWidth);
 
 /** The plain coloured fields of a legend, on white paper and outside the grid. */
-export function findBlocks(image: PixelImage, grid: PixelBox): Block[] {
+export const findBlocks = onceAPage(blocksAround);
+
+function blocksAround(image: PixelImage, grid: PixelBox): readonly Block[] {
   const { rgb, w, h } = image;
   const plain = new Uint8Array(w * h);
   for (let y = 0; y < h - 1; y++) {

@@ -1,6 +1,7 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
+import { onceAPage } from './once-a-page.ts';
 
 /** Paper this bright needs nothing done. */
 const WHITE = 750;
@@ -16,7 +17,9 @@ type Slope = readonly [number, number, number];
 export type Paper = readonly [Slope, Slope, Slope];
 
 /** The paper around a grid; null where it is white all over, as in most screenshots, or where there is none. */
-export function measurePaper(image: PixelImage, grid: PixelBox): Paper | null {
+export const measurePaper = onceAPage(paperAround);
+
+function paperAround(image: PixelImage, grid: PixelBox): Paper | null {
   const ground = commonestAround(image, grid);
   if (!ground) return null;
   let paper = ground.map((level) => [level, 0, 0]) as unknown as Paper;

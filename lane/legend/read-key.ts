@@ -137,7 +137,7 @@ async function readAll(
 }
 
 interface Print {
-  blocks: Block[];
+  blocks: readonly Block[];
   lines: PrintedLine[];
 }
 

@@ -1,25 +1,14 @@
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
+import { onceAPage } from './once-a-page.ts';
 import { forGround, isFlat, measurePaper, type Paper } from './paper.ts';
-
-/** Several readers look at the same page one after the other. */
-const known = new WeakMap<Uint8Array, { grid: PixelBox; page: PixelImage }>();
 
 /**
  * The picture as if its paper were white and evenly lit, so that tinted sheets and photographs show a legend's blocks
  * as clearly as a screenshot does. `grid` doesn't count as paper.
  */
-export function onWhitePaper(image: PixelImage, grid: PixelBox): PixelImage {
-  const last = known.get(image.rgb);
-  if (last && isSameBox(last.grid, grid)) return last.page;
-  const page = whitened(image, grid);
-  known.set(image.rgb, { grid, page });
-  return page;
-}
-
-const isSameBox = (a: PixelBox, b: PixelBox): boolean =>
-  a.x0 === b.x0 && a.x1 === b.x1 && a.y0 === b.y0 && a.y1 === b.y1;
+export const onWhitePaper = onceAPage(whitened);
 
 function whitened(image: PixelImage, grid: PixelBox): PixelImage {
   const paper = measurePaper(image, grid);
