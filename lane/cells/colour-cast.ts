@@ -1,4 +1,4 @@
-import { colourDistance, type Rgb } from '../colour/lab.ts';
+import type { Rgb } from '../colour/lab.ts';
 import { solve } from '../math/solve.ts';
 
 /** A colour in the picture and where on the chart it was seen, both ways from −0.5 to 0.5. */
@@ -14,6 +14,8 @@ export interface Seen {
  */
 export type Cast = readonly (readonly number[])[];
 
+export const NO_SHIFT: Rgb = [0, 0, 0];
+
 /** Most photographs show colours a little paler than they are. */
 export const USUAL_CAST: Cast = [0, 1, 2].map((own) => [
   ...[0, 1, 2].map((channel) => (channel === own ? 0.8 : 0)),
@@ -27,14 +29,18 @@ const partsOf = (bead: Rgb, own: number, { across, down }: Seen): number[] => [
   down * bead[own],
 ];
 
-/** What a bead of some colour looks like at a place of the chart. */
-export function shownAt(cast: Cast, bead: Rgb, { across, down }: Seen): Rgb {
-  const shown = (own: 0 | 1 | 2): number => {
-    const [ofRed, ofGreen, ofBlue, light, right, lower] = cast[own];
-    const mixed = ofRed * bead[0] + ofGreen * bead[1] + ofBlue * bead[2];
-    return mixed + light + (right * across + lower * down) * bead[own];
-  };
-  return [shown(0), shown(1), shown(2)];
+/** How bright a channel of a bead's colour looks at a place of the chart. */
+export function shownIn(channel: number, cast: Cast, bead: Rgb, { across, down }: Seen): number {
+  const shares = cast[channel];
+  const mixed = shares[0] * bead[0] + shares[1] * bead[1] + shares[2] * bead[2] + shares[3];
+  return mixed + (shares[4] * across + shares[5] * down) * bead[channel];
+}
+
+/** How far a colour lies from what a bead looks like there, give or take the bead's own shift. */
+export function distanceFrom(cast: Cast, bead: Rgb, seen: Seen, shift: Rgb = NO_SHIFT): number {
+  let squares = 0;
+  for (let i = 0; i < 3; i++) squares += (seen.colour[i] - shift[i] - shownIn(i, cast, bead, seen)) ** 2;
+  return Math.sqrt(squares);
 }
 
 /** A colour that was seen where a bead of some colour lies, and how much that counts. */
@@ -51,8 +57,7 @@ const BRIGHT = 128;
 /** The cast that fits most matches; those that are further off than `spread` by the last one count less and less. */
 export function fitCast(matches: readonly Match[], last: Cast, spread: number): Cast {
   const weights = matches.map(
-    ({ seen, bead, weight }) =>
-      weight / (1 + (colourDistance(shownAt(last, bead, seen), seen.colour) / (2 * spread)) ** 2),
+    ({ seen, bead, weight }) => weight / (1 + (distanceFrom(last, bead, seen) / (2 * spread)) ** 2),
   );
   const total = weights.reduce((all, weight) => all + weight, 1);
   return USUAL_CAST.map((shares, own) => {

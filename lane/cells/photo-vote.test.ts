@@ -38,3 +38,10 @@ test('cells of the paper’s colour in which hardly a code can be made out are e
   expect(await readPhoto(F19, 0.2, 0.45)).not.toBeNull();
   expect(await readPhoto(PAPER, 0.2, 0.001)).not.toBeNull();
 });
+
+test('a photograph without any code stays empty', async () => {
+  const cells = Array.from({ length: 20 }, (_, i) => inkedCell(i, PAPER));
+  const model = readingModel(() => ({ code: 'A1', blank: 0.8 }));
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
+  expect(codes).toEqual(cells.map(() => null));
+});

@@ -1,14 +1,23 @@
 import { printedCode } from '../colour/codes.ts';
-import { colourDistance, type Rgb } from '../colour/lab.ts';
+import type { Rgb } from '../colour/lab.ts';
 import { groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
-import { type Cast, fitCast, type Match, type Seen, shownAt, USUAL_CAST } from './colour-cast.ts';
-import { leadOver, meanScores, raise, readMargin } from './logits.ts';
+import {
+  type Cast,
+  distanceFrom,
+  fitCast,
+  type Match,
+  NO_SHIFT,
+  type Seen,
+  shownIn,
+  USUAL_CAST,
+} from './colour-cast.ts';
+import { type CellLogits, leadOver, meanScores, raise, readMargin } from './logits.ts';
 import { BEADS, bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
 import { paperLikeness } from './paper-likeness.ts';
 
 /** Cells whose colours differ by less are taken for one bead at first. */
-const SAME_COLOUR = 6;
+const SAME_COLOUR = 8;
 /** Above this lead, in raw scores, a cell keeps the code that it was read with. */
 const SURE_LEAD = 12;
 /** Colour alone never weighs more than this against print. */
@@ -17,24 +26,23 @@ const MAX_OBJECTION = 8;
 const FIRST_SPREAD = 60;
 const MIN_SPREAD = 7;
 const MAX_SHIFT = 12;
-const NO_SHIFT: Rgb = [0, 0, 0];
 const ROUNDS = 8;
 /** A cell without a code, against one that holds its best bead, as logarithms. */
 const UNLIKELY = -6;
+/** The same where it was already taken for empty. */
+const DOUBTED = -3;
 const NEVER = 1e-9;
+/** The least lead that a code has which a cell got from the others. */
+const GUESSED = 1;
 /** Beads that fewer cells seem to hold aren't on the chart. */
-const RARE = 0.01;
+const RARE = 0.1;
 const LIKELY = 0.05;
-
-/** How probable each class of letter and number is, as a logarithm. */
-interface Print {
-  letters: Float32Array;
-  numbers: Float32Array;
-}
 
 interface Party {
   size: number;
-  print: Print;
+  /** How probable each letter and number is, as a logarithm. */
+  letters: Float32Array;
+  numbers: Float32Array;
   seen: Seen;
 }
 
@@ -62,43 +70,48 @@ interface Chart {
  * dots are emptied.
  */
 export function voteOnPhoto(cellRead: CellRead): void {
-  const { codes, medians, logits, gcols = codes.length } = cellRead;
-  if (!logits) return;
-  const { L, N } = logits;
+  const { codes, medians, logits } = cellRead;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
-  const rows = Math.ceil(codes.length / gcols);
-  const seenAt = (cells: readonly number[], colour: Rgb): Seen => ({
-    colour,
-    across: meanOf(cells, (i) => ((i % gcols) + 0.5) / gcols - 0.5),
-    down: meanOf(cells, (i) => (Math.floor(i / gcols) + 0.5) / rows - 0.5),
-  });
-  const printIn = (cells: readonly number[]): Print => ({
-    letters: meanScores(L, LETTER_CLASSES, cells),
-    numbers: meanScores(N, NUMBER_CLASSES, cells),
-  });
-  const parties = groupByColour(read, medians, SAME_COLOUR).map(({ cells, mean }) => ({
-    size: cells.length,
-    print: printIn(cells),
-    seen: seenAt(cells, mean),
-  }));
-  const chart = learnColours(parties);
+  if (!logits || !read.length) return;
+  const { L, N, B } = logits;
+  const partyOf = partiesIn(cellRead, logits);
+  const groups = groupByColour(read, medians, SAME_COLOUR);
+  const chart = learnColours(groups.map(({ cells, mean }) => partyOf(cells, mean)));
   const likePaper = paperLikeness(cellRead);
-  for (const i of read) {
-    if (readMargin(L, N, i) >= SURE_LEAD) continue;
-    const { letter, number, lead, score } = elect(printIn([i]), seenAt([i], medians[i]), chart);
-    const printed = score - Math.log(logits.B[i] * likePaper(medians[i]) + NEVER);
-    if (printed < UNLIKELY) {
+  for (const [i, code] of codes.entries()) {
+    const isEmptied = code === null;
+    // Of cells that weren't looked at nothing is known.
+    if (isEmptied ? B[i] === 0 : readMargin(L, N, i) >= SURE_LEAD) continue;
+    const { letter, number, lead, score } = elect(partyOf([i], medians[i]), chart);
+    const printed = score - Math.log(B[i] * likePaper(medians[i]) + NEVER);
+    if (printed < (isEmptied ? DOUBTED : UNLIKELY)) {
       codes[i] = null;
+      B[i] = Math.max(B[i], 1 / (1 + Math.exp(printed)));
       continue;
     }
     const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
     if (against >= SURE_LEAD) continue;
-    // Nor is it surer which code a cell holds than that it holds any.
-    const sure = Math.min(lead, printed - UNLIKELY);
+    // It's no surer which code a cell holds than that it holds any.
+    const sure = Math.min(lead, Math.max(GUESSED, printed - DOUBTED));
     raise(L.subarray(i * LETTER_CLASSES, (i + 1) * LETTER_CLASSES), letter, sure);
     raise(N.subarray(i * NUMBER_CLASSES, (i + 1) * NUMBER_CLASSES), number, sure);
-    if (against > 0) codes[i] = printedCode(letter, number, false);
+    if (isEmptied || against > 0) codes[i] = printedCode(letter, number, false);
   }
+}
+
+/** Takes cells of one colour together. */
+function partiesIn({ codes, gcols = codes.length }: CellRead, { L, N }: CellLogits) {
+  const rows = Math.ceil(codes.length / gcols);
+  return (cells: readonly number[], colour: Rgb): Party => ({
+    size: cells.length,
+    letters: meanScores(L, LETTER_CLASSES, cells),
+    numbers: meanScores(N, NUMBER_CLASSES, cells),
+    seen: {
+      colour,
+      across: meanOf(cells, (i) => ((i % gcols) + 0.5) / gcols - 0.5),
+      down: meanOf(cells, (i) => (Math.floor(i / gcols) + 0.5) / rows - 0.5),
+    },
+  });
 }
 
 const meanOf = (cells: readonly number[], value: (cell: number) => number): number =>
@@ -115,8 +128,9 @@ function learnColours(parties: readonly Party[]): Chart {
   for (let round = 0; round < ROUNDS; round++) {
     const beads = chart.beads.map((bead) => ({ ...bead, share: 0 }));
     const matchesOf = beads.map((): Match[] => []);
-    for (const { size, print, seen } of parties) {
-      for (const [i, chance] of chancesOf(print, seen, chart).entries()) {
+    for (const party of parties) {
+      const { size, seen } = party;
+      for (const [i, chance] of chancesOf(party, chart).entries()) {
         beads[i].share += (chance * size) / total;
         if (chance > LIKELY) matchesOf[i].push({ seen, bead: beads[i].colour, weight: chance * size });
       }
@@ -135,32 +149,32 @@ function shiftOf(matches: readonly Match[], cast: Cast, spread: number): Rgb {
   const sums = [0, 0, 0];
   let total = (spread / MAX_SHIFT) ** 2;
   for (const { seen, bead, weight } of matches) {
-    const shown = shownAt(cast, bead, seen);
     total += weight;
-    for (const [i, value] of shown.entries()) sums[i] += weight * (seen.colour[i] - value);
+    for (let i = 0; i < 3; i++) sums[i] += weight * (seen.colour[i] - shownIn(i, cast, bead, seen));
   }
   const most = MAX_SHIFT / Math.max(MAX_SHIFT, Math.hypot(...sums) / total);
   return [(most * sums[0]) / total, (most * sums[1]) / total, (most * sums[2]) / total];
 }
 
 /** How probable each of the chart's beads is by print, colour and frequency, as a logarithm. */
-function weigh({ letters, numbers }: Print, seen: Seen, { beads, cast, spread }: Chart): Float64Array {
+function weigh({ letters, numbers, seen }: Party, { beads, cast, spread }: Chart): Float64Array {
   const scores = new Float64Array(beads.length);
   for (const [i, { letter, number, colour, shift, share }] of beads.entries()) {
-    const [red, green, blue] = shownAt(cast, colour, seen);
-    const expected: Rgb = [red + shift[0], green + shift[1], blue + shift[2]];
-    const apart = (colourDistance(expected, seen.colour) / spread) ** 2 / 2;
+    const apart = (distanceFrom(cast, colour, seen, shift) / spread) ** 2 / 2;
     const objection = (MAX_OBJECTION * apart) / (MAX_OBJECTION + apart);
     scores[i] = letters[letter] + numbers[number] + Math.log(share) - objection;
   }
   return scores;
 }
 
-function chancesOf(print: Print, seen: Seen, chart: Chart): Float64Array {
-  const scores = weigh(print, seen, chart);
-  const top = scores.reduce((best, score) => Math.max(best, score));
-  const chances = scores.map((score) => Math.exp(score - top));
-  const total = chances.reduce((sum, chance) => sum + chance);
+function chancesOf(party: Party, chart: Chart): Float64Array {
+  const chances = weigh(party, chart);
+  const top = chances[bestClass(chances, 0, chances.length)];
+  let total = 0;
+  for (const [i, score] of chances.entries()) {
+    chances[i] = Math.exp(score - top);
+    total += chances[i];
+  }
   return chances.map((chance) => chance / total);
 }
 
@@ -168,7 +182,7 @@ function chancesOf(print: Print, seen: Seen, chart: Chart): Float64Array {
 function spreadOf(matches: readonly Match[], cast: Cast): number | null {
   const distances = matches
     .map(({ seen, bead, weight }) => ({
-      apart: colourDistance(shownAt(cast, bead, seen), seen.colour),
+      apart: distanceFrom(cast, bead, seen),
       weight,
     }))
     .sort((one, other) => one.apart - other.apart);
@@ -181,8 +195,8 @@ function spreadOf(matches: readonly Match[], cast: Cast): number | null {
 }
 
 /** The bead that all together make most probable, and by how much it beats the next best. */
-function elect(print: Print, seen: Seen, chart: Chart) {
-  const scores = weigh(print, seen, chart);
+function elect(party: Party, chart: Chart) {
+  const scores = weigh(party, chart);
   const best = bestClass(scores, 0, scores.length);
   const next = scores.reduce((most, score, i) => (i === best ? most : Math.max(most, score)), -Infinity);
   return { ...chart.beads[best], score: scores[best], lead: Math.min(SURE_LEAD, scores[best] - next) };
