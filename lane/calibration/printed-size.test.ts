@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { heldOutFaces } from '../../training/charts/fonts.ts';
-import { chooseLook } from '../../training/charts/look.ts';
+import { chooseLook, type Look } from '../../training/charts/look.ts';
 import { drawPage } from '../../training/charts/page.ts';
+import type { Pattern } from '../../training/charts/pattern.ts';
 import { Random } from '../../training/charts/random.ts';
 import { createContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
@@ -11,7 +12,7 @@ import { settleSize } from './printed-size.ts';
 const NO_RULERS = { left: false, right: false, top: false, bottom: false };
 
 /** A chart of 30 × 24 cells without rulers, whose title says so or not. */
-function chart(isTitled: boolean) {
+function chart(isTitled: boolean, more: Partial<Look> = {}, pattern?: Pattern) {
   for (let seed = 1; ; seed++) {
     const random = new Random(seed);
     const wish = {
@@ -24,7 +25,11 @@ function chart(isTitled: boolean) {
       inkStrength: 1,
     };
     const plain = { title: isTitled, watermark: false, screen: false, legend: 'none' as const };
-    const drawn = drawPage(random, chooseLook(random, heldOutFaces(), { ...wish, ...plain }));
+    const drawn = drawPage(
+      random,
+      chooseLook(random, heldOutFaces(), { ...wish, ...plain, ...more }),
+      pattern,
+    );
     if (!isTitled || drawn.truth.title?.text.includes('30×24')) return drawn;
   }
 }
@@ -56,4 +61,12 @@ test('without print a size is doubted on photographs only, unless lines and mode
   expect(await settle(true, false)).toBe(true);
   expect(await settle(true, true)).toBe(false);
   expect(await settle(false, false)).toBe(false);
+});
+
+test('a title doesn’t tell on which side of a figure without lines a photographed sheet has its empty columns', async () => {
+  const beads = new Int16Array(cols * rows).map((_, i) => (i % cols < 2 ? -1 : i % 3));
+  const { picture, truth } = chart(true, { lines: null, empty: 'paper', cell: 'square' }, beads);
+  const figure = { ...truth.lattice, cols: cols - 2, originX: truth.lattice.originX + 2 * pitchX };
+  const settled = await settleSize(ctx, sessions, picture, figure, true);
+  expect(settled).toMatchObject({ loc: { cols, rows }, isSizeDoubted: true });
 });

@@ -1,7 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { endsOnBarePaper } from '../lattice/edges/open-end.ts';
+import type { PerAxis } from '../lattice/axis.ts';
+import { endsOnBarePaper, endsOnGrid } from '../lattice/edges/open-end.ts';
 import { fitsCodes, hasCodesBeside } from '../lattice/edges/printed-codes.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
@@ -23,6 +24,8 @@ interface Claim {
   loc: GridGeometry;
   /** It tells where the grid begins and ends on all sides. */
   isWhole: boolean;
+  /** Axes along which a title tells how many cells there are, but nothing where the first one is. */
+  isOpen?: PerAxis<boolean>;
 }
 
 /**
@@ -41,11 +44,12 @@ export async function settleSize(
     loc.isAgreed === true && cols === loc.cols && rows === loc.rows;
   try {
     for (const claim of await printedSizes(ctx, cell, image, loc, isPhoto)) {
-      if (claim.loc === loc || (await keepsCodes(cell, image, loc, claim.loc)))
-        return {
-          loc: { ...claim.loc, rocrFixed: true, isSure: claim.isWhole },
-          isSizeDoubted: isPhoto && !claim.isWhole && !isAgreedOn(claim.loc),
-        };
+      if (claim.loc !== loc && !(await keepsCodes(cell, image, loc, claim.loc))) continue;
+      const isSure = claim.isWhole && (!isPhoto || (await isPlaced(cell, image, claim)));
+      return {
+        loc: { ...claim.loc, rocrFixed: true, isSure },
+        isSizeDoubted: isPhoto && !isSure && !isAgreedOn(claim.loc),
+      };
     }
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
@@ -66,6 +70,11 @@ const keepsCodes = async (
     (isAsWide || (await fitsCodes(model, image, printed))) && !(await hasCodesBeside(model, image, printed))
   );
 };
+
+/** Whether the cells at the ends of a claim's open axes show that they are the grid's. */
+const isPlaced = async (model: ModelSession, image: PixelImage, { loc, isOpen }: Claim): Promise<boolean> =>
+  (!isOpen?.X || (await endsOnGrid(model, image, loc, 'X'))) &&
+  (!isOpen?.Y || (await endsOnGrid(model, image, loc, 'Y')));
 
 /** What the chart's print says of its lattice, the likeliest first. */
 async function printedSizes(
@@ -110,11 +119,19 @@ function resized(
       loc,
       isWhole: false,
     }));
-  const start = startOf(found, counted, { cols, rows });
-  if (start.cols === cols && start.rows === rows) return [{ loc: start, isWhole: true }];
   const size = { cols, rows };
-  const likely = [dividedAs(image, start, size), sizedAs(image, start, size), { ...start, ...size }];
-  return likely.flatMap((loc) => (loc ? [{ loc, isWhole: true }] : []));
+  const start = startOf(found, counted, size);
+  const isOpen = {
+    X: start.cols !== cols && !counted?.begins.X,
+    Y: start.rows !== rows && !counted?.begins.Y,
+  };
+  if (!isOpen.X && !isOpen.Y) return [{ loc: { ...start, ...size }, isWhole: true }];
+  const divided = dividedAs(image, start, size);
+  const likely = [sizedAs(image, start, size), { ...start, ...size }];
+  return [
+    ...(divided ? [{ loc: divided, isWhole: true }] : []),
+    ...likely.flatMap((loc) => (loc ? [{ loc, isWhole: true, isOpen }] : [])),
+  ];
 }
 
 function startOf(found: GridGeometry, counted: RulerSize | null, size: Size): GridGeometry {

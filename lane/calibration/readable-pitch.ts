@@ -11,6 +11,8 @@ import { readingClearness } from './reading-direction.ts';
 /** Codes are less clear where a lattice cuts through them. */
 const UNREADABLE = 0.3;
 const READABLE = 0.35;
+/** Cells whose codes can't be read are longer than wide by more only where an axis is wrong. */
+const SQUARE = 1.12;
 
 /**
  * A lattice on which hardly a code can be read may have the wrong pitch: it found lines between letters, or missed some.
@@ -69,9 +71,8 @@ const joinedInThrees = ({ originX, originY, pitchX, pitchY, cols, rows }: GridGe
  * Cells are square: where they aren't, one axis is wrong. Else both may lie half a cell off, or be halved, but never
  * doubled: codes that stand in the corners of their cells read well in cells half as large, too.
  */
-function likelyLattices(loc: GridGeometry): number[][] {
-  const { pitchX, pitchY, originX, originY } = loc;
-  if (isSquare(loc)) {
+function likelyLattices({ pitchX, pitchY, originX, originY }: GridGeometry): number[][] {
+  if (Math.max(pitchX, pitchY) < SQUARE * Math.min(pitchX, pitchY)) {
     return [
       [pitchX, pitchY, originX + pitchX / 2, originY + pitchY / 2],
       [2 * pitchX, 2 * pitchY],

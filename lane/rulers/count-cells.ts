@@ -32,8 +32,6 @@ const AT_END = 1.2;
 /** What two digits that surely look like a code say for a number, and what is lost where they don't. */
 const SOLID = 2;
 const BLANK = 0.1;
-/** What a single digit that isn't read says against a number. */
-const UNREAD = -0.5;
 
 /** How a line's cells are counted, up or down; null when they aren't. `lines` are the grid's outermost ones as found. */
 export function countCells(cells: readonly CellPrint[], lines: Span): Count | null {
@@ -61,13 +59,13 @@ type Says = (cell: CellPrint, number: number) => number;
 
 const roughly: Says = ({ digits }, number) => digits[number % 10] - TYPICAL / 2;
 
-/** Numbers that are read well go on being read well up to the last one, but for single digits. */
+/** Numbers that are read well go on being read well up to the last one; a single digit that isn't read says nothing. */
 const closely =
   (typical: number): Says =>
   ({ digits, blank }, number) => {
     const solid = 1 - 2 * blank;
     const fits = typical * (digits[number % 10] - typical / 2);
-    if (number < 10) return Math.max(UNREAD, fits) - Math.max(0, solid);
+    if (number < 10) return Math.max(0, fits) - Math.max(0, solid);
     return fits + (solid > 0 ? SOLID : BLANK) * solid;
   };
 

@@ -1,13 +1,37 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
+import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { type Box, cellsOf, inward, other, type Place, SIDES } from '../axis.ts';
+import { type Axis, type Box, cellsOf, inward, other, type Place, SIDES } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
 import { gridOf } from '../geometry.ts';
+import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';
 
 const SAME_PAPER = 12;
+
+/**
+ * Whether both ends of an axis lie on the grid as far as can be seen: there are beads with codes, or lines between empty
+ * cells. Else as many cells a little to one side might be the grid's.
+ */
+export async function endsOnGrid(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  axis: Axis,
+): Promise<boolean> {
+  const lattice = gridOf(loc);
+  const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
+  for (const line of box[axis]) {
+    if (isEmptyLine(image, lattice, box, axis, line)) continue;
+    const printed = cellsOf(axis, line, box[other(axis)])
+      .filter((place) => !isPlainCell(image, lattice, ...place))
+      .map((place) => cropPlace(image, loc, ...place));
+    if (!printed.length || !(await codeShare(model, printed))) return false;
+  }
+  return true;
+}
 
 /** Whether a lattice ends amid bare paper on some side: without lines nobody can tell empty cells from the page there. */
 export function endsOnBarePaper(image: PixelImage, loc: GridGeometry): boolean {
