@@ -46,7 +46,7 @@ export async function checkLattice(
   const cutsCodesOf = async (next: GridGeometry) =>
     sessions.cell !== undefined && (await cutsCodes(sessions.cell, image, loc, next));
 
-  if (setting('GRID_PITCH2X') && depth < 2 && (!opts.forceGeom || depth > 0)) {
+  if (setting('GRID_PITCH2X') && !loc.isSure && depth < 2 && (!opts.forceGeom || depth > 0)) {
     const corrected = await attempt('PITCH2X', () => {
       const axes = pitch2xGuard(image, loc);
       const forceGeom = axes && [axes.X[0], axes.Y[0], axes.X[1], axes.Y[1]];

@@ -9,7 +9,7 @@ import { testContext } from '../core/testing.ts';
 import type { GridGeometry } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
 import { GC } from './features.ts';
-import { adoptPrinted, type LocateOptions } from './final-checks.ts';
+import { adoptPrinted, checkLattice, type LocateOptions } from './final-checks.ts';
 import { locate } from './locate.ts';
 import { SAMPLES } from './profiles.ts';
 import { lookingModels, marks, paint, WHITE } from './testing.ts';
@@ -54,6 +54,22 @@ test('a pitch that cuts every bead in two is doubled', async () => {
   };
   expect(await find(CELL / 2)).toMatchObject(whole);
   expect(await find(CELL / 2, {}, testContext({ GRID_PITCH2X: '0' }))).toMatchObject({ cols: 40, rows: 40 });
+});
+
+test('a pitch stays where nobody doubts the lattice, though beads with their codes beneath them look cut in two', async () => {
+  const half = { originX: START, originY: START, pitchX: CELL / 2, pitchY: CELL / 2, cols: 40, rows: 40 };
+  const doubled = { ...half, pitchX: CELL, pitchY: CELL, cols: 20, rows: 20 };
+  const check = (isSure: boolean) =>
+    checkLattice(
+      testContext({ RULER_GEOFIX: '0' }),
+      { chipDigitText: null },
+      chart,
+      { ...half, isSure },
+      {},
+      async () => doubled,
+    );
+  expect(await check(true)).toMatchObject(half);
+  expect(await check(false)).toBe(doubled);
 });
 
 test('a pitch stays when codes can be read in its cells, but not in those twice as large', async () => {
