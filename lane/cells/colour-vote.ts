@@ -14,10 +14,12 @@ const MIN_CELLS = 4;
 const SURE_LEAD = 8;
 /** Colour alone never weighs more than this against print … */
 const MAX_OBJECTION = 5;
-/** … but where so many beads have the palette's colours to a hair, another colour says more than clear print. */
+/** … but where so many beads have the palette's colours to a hair, another colour says more than the clearest print. */
 const FEWEST_EXACT = 4;
+const CLEAREST = -1;
 const EXACT: ColourWeight = { tolerance: 3, most: 14 };
 const MIN_TOLERANCE = 4;
+const NEARLY_EXACT: ColourWeight = { tolerance: MIN_TOLERANCE, most: MAX_OBJECTION };
 /** A screenshot saved small keeps its colours but for this. */
 const SCREENSHOT = 8;
 /** Letter and number together: a code that print says no more for isn't the one. */
@@ -57,8 +59,10 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
       lab: srgb2labM(...mean),
     }),
   );
-  const colour = weighColour(parties);
+  const usual = weighColour(parties);
   for (const party of parties) {
+    // What is printed beside the chart reads as one code or another, and would be given that of its paper's colour.
+    const colour = usual === EXACT && !isClear(party) ? NEARLY_EXACT : usual;
     const { letter, number, lead } = elect(party, colour);
     const { cells, letters, numbers } = party;
     raise(letters, letter, lead);
@@ -103,6 +107,11 @@ function objection({ lab }: Party, code: PrintedCode, { tolerance, most }: Colou
 /** Whether a code can't be meant, however clearly it was read. */
 const isRefuted = (party: Party, code: PrintedCode, colour: ColourWeight): boolean =>
   objection(party, code, colour) > SURE_LEAD;
+
+const isClear = ({ letters, numbers }: Party): boolean => {
+  const { letter, number } = printedIn(letters, numbers, 0);
+  return letters[letter] + numbers[number] > CLEAREST;
+};
 
 /** What print alone says, also where no bead has that code. */
 const printedIn = (letters: Float32Array, numbers: Float32Array, cell: number): PrintedCode => ({
