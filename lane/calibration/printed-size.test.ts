@@ -12,7 +12,7 @@ import { settleSize } from './printed-size.ts';
 const NO_RULERS = { left: false, right: false, top: false, bottom: false };
 
 /** A chart of 30 × 24 cells without rulers, whose title says so or not. */
-function chart(isTitled: boolean, more: Partial<Look> = {}, pattern?: Pattern) {
+function chart(isTitled: boolean, more: Partial<Look> = {}, pattern?: Pattern, size = '30×24') {
   for (let seed = 1; ; seed++) {
     const random = new Random(seed);
     const wish = {
@@ -30,7 +30,7 @@ function chart(isTitled: boolean, more: Partial<Look> = {}, pattern?: Pattern) {
       chooseLook(random, heldOutFaces(), { ...wish, ...plain, ...more }),
       pattern,
     );
-    if (!isTitled || drawn.truth.title?.text.includes('30×24')) return drawn;
+    if (!isTitled || drawn.truth.title?.text.includes(size)) return drawn;
   }
 }
 
@@ -69,4 +69,17 @@ test('a title doesn’t tell on which side of a figure without lines a photograp
   const figure = { ...truth.lattice, cols: cols - 2, originX: truth.lattice.originX + 2 * pitchX };
   const settled = await settleSize(ctx, sessions, picture, figure, true);
   expect(settled).toMatchObject({ loc: { cols, rows }, isSizeDoubted: true });
+});
+
+test('rulers that are half hidden don’t make a grid too small for the beads that its title counts', async () => {
+  const hidden = { printed: false, rulers: { ...NO_RULERS, top: true, bottom: true } };
+  const { picture, truth } = chart(true, hidden, undefined, '30×24 8色 共 717 颗');
+  const { originX, originY, pitchX, pitchY } = truth.lattice;
+  const rgb = picture.rgb.slice();
+  const middle = Math.round(originX + 15 * pitchX);
+  for (const top of [originY - 1.3 * pitchY, originY + (rows + 0.1) * pitchY])
+    for (let y = Math.round(top); y < top + 1.2 * pitchY; y++)
+      rgb.fill(255, 3 * (y * picture.w + middle), 3 * (y + 1) * picture.w);
+  const settled = await settleSize(ctx, sessions, { ...picture, rgb }, { ...truth.lattice, cols: 29 }, true);
+  expect(settled.loc).toMatchObject({ cols, rows });
 });

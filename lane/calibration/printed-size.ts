@@ -90,7 +90,10 @@ async function printedSizes(
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
   if (title?.cols === loc.cols && title.rows === loc.rows) return [{ loc, isWhole: true }];
-  const counted = isPhoto ? await sizeByRulers(model, image, loc) : beside;
+  const byRulers = isPhoto ? await sizeByRulers(model, image, loc) : beside;
+  // Misread rulers may leave too few cells for the beads that the title counts.
+  const holdsAll = byRulers !== null && byRulers.loc.cols * byRulers.loc.rows >= (title?.total ?? 0);
+  const counted = holdsAll ? byRulers : null;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) return resized(image, loc, counted, title);
   // Rulers that only tell where the grid begins bear nothing out.
