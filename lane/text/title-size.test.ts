@@ -31,6 +31,18 @@ test('a title says how many of the cells found are the grid’s', async () => {
   expect(sizedAs(picture, truth.lattice, title)).toBeNull();
 });
 
+test('a figure whose empty cells nothing shows lies in their middle, not at its key', () => {
+  const white = new Uint8Array(3 * 600 * 600).fill(255);
+  const fill = (left: number, top: number, w: number, h: number) => {
+    for (let y = top; y < top + h; y++) white.fill(60, 3 * (600 * y + left), 3 * (600 * y + left + w));
+  };
+  for (let x = 0; x < 6; x++) for (let y = 0; y < 6; y++) fill(200 + 30 * x, 200 + 30 * y, 26, 26);
+  for (let x = 0; x < 20; x++) fill(30 * x, 470, 26, 26);
+  const figure = { originX: 198, originY: 198, pitchX: 30, pitchY: 30, cols: 6, rows: 6 };
+  const whole = sizedAs({ rgb: white, w: 600, h: 600 }, figure, { cols: 10, rows: 12 });
+  expect(whole).toMatchObject({ originX: 138, originY: 108, cols: 10, rows: 12 });
+});
+
 test.each([
   ['[40x52/12色/共1986颗]', { cols: 40, rows: 52, colors: 12, total: 1986 }],
   ['豆子 1750颗', { cols: null, rows: null, colors: null, total: 1750 }],

@@ -1,9 +1,10 @@
 import type { DeclaredSize } from '../core/run-state.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { type Axis, type AxisCells, other, type Span } from '../lattice/axis.ts';
+import { type Axis, type AxisCells, type Lattice, other, type Span } from '../lattice/axis.ts';
 import { measureBorders } from '../lattice/borders.ts';
 import { geometryOf, gridOf } from '../lattice/geometry.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';
+import { median } from '../math/numeric.ts';
 
 type Size = Pick<DeclaredSize, 'cols' | 'rows'>;
 
@@ -49,6 +50,16 @@ export function dividedAs(image: PixelImage, loc: GridGeometry, { cols, rows }: 
   return settleLattice(brightnessOf(image), { ...loc, cols, rows, pitchX, pitchY });
 }
 
+/** Borders in levels of brightness: fainter ones may be noise, clearer ones tell no more. */
+const FAINT = 3;
+const CLEAR = 40;
+
+/** The numbers from 0 to `last`, those in the middle before the outer ones. */
+const middleFirst = (last: number): number[] =>
+  Array.from({ length: last + 1 }, (_, i) => i).sort(
+    (a, b) => Math.abs(a - last / 2) - Math.abs(b - last / 2),
+  );
+
 /** So many cells in a row whose borders are printed most clearly, inside the lattice or around it. */
 function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: number): AxisCells | null {
   const lattice = gridOf(loc);
@@ -63,21 +74,30 @@ function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: n
   const cells = field[1] - field[0] + 1;
   if (cells < count) return null;
   const wide = { pitch, origin: origin + field[0] * pitch, count: cells };
-  const across = other(axis);
-  const grid = { ...lattice, [axis]: wide };
-  // The borders between the cells of a line, which end with the grid.
-  const borders = measureBorders(image, grid, across);
-  const clearness = Array.from({ length: cells }, (_, line) => {
-    let sum = 0;
-    for (let border = 0; border <= grid[across].count; border++)
-      sum += Math.min(40, borders.at(border, line));
-    return sum;
-  });
+  const clearness = clearnessOf(image, { ...lattice, [axis]: wide }, axis);
+  // Beyond bare paper a key or other print begins.
+  const start = Math.max(0, -field[0]);
+  clearness.fill(0, 0, clearness.slice(0, start).lastIndexOf(0) + 1);
+  const bare = clearness.indexOf(0, start + now);
+  if (bare >= 0) clearness.fill(0, bare);
   let best = 0;
   let most = -1;
-  for (let first = 0; first + count <= cells; first++) {
+  // Where nothing shows a grid's empty cells its figure lies in their middle.
+  for (const first of middleFirst(cells - count)) {
     const sum = clearness.slice(first, first + count).reduce((a, b) => a + b, 0);
     if (sum > most) [best, most] = [first, sum];
   }
   return { pitch, origin: wide.origin + best * pitch, count };
+}
+
+/** How clear the borders between the cells of each line are, which end with the grid; 0 where there are none. */
+function clearnessOf(image: PixelImage, lattice: Lattice, axis: Axis): number[] {
+  const across = other(axis);
+  const borders = measureBorders(image, lattice, across);
+  return Array.from({ length: lattice[axis].count }, (_, line) => {
+    const all = Array.from({ length: lattice[across].count + 1 }, (_, border) => borders.at(border, line));
+    // A title's letters stand in a few cells only, lines run through all.
+    const usual = Math.min(CLEAR, median(all));
+    return usual < FAINT ? 0 : usual;
+  });
 }
