@@ -4,9 +4,11 @@ import { type Axis, type Box, other, type PerAxis, type Span } from '../lattice/
 import { cutOut, gridOf } from '../lattice/geometry.ts';
 import { type NumberedLine, readNumberedLine } from './numbered-lines.ts';
 
-/** How surely a ruler stands right beside its grid, and from what on an end is no guess. */
+/** How surely a ruler stands right beside its grid. */
 const BESIDE = 8;
-const SURE = 1;
+/** From what on an end is a better guess than the one found, and from what on it is none. */
+const LIKELY = 1;
+const SURE = 2;
 const SMALLEST = 6;
 /**
  * Where a ruler is looked for: how many cells inwards of the line beside the grid as found, and in one of how many cells
@@ -105,6 +107,6 @@ function elect(found: number, votes: readonly Vote[]) {
   const sums = new Map<number, number>();
   for (const [cell, weight] of votes) sums.set(cell, (sums.get(cell) ?? 0) + weight);
   const [best, second] = [...sums].sort((a, b) => b[1] - a[1]);
-  const isSure = best !== undefined && best[1] - (second?.[1] ?? 0) >= SURE;
-  return { cell: isSure ? best[0] : found, isSure };
+  const lead = best === undefined ? 0 : best[1] - (second?.[1] ?? 0);
+  return { cell: lead >= LIKELY ? best[0] : found, isSure: lead >= SURE };
 }
