@@ -7,7 +7,7 @@ import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import { beadToLoc } from '../lattice/beads/to-lattice.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
-import { clarity } from './origin.ts';
+import { readingClearness } from './reading-direction.ts';
 
 const SURE = 0.9;
 const MIN_PITCH = 3;
@@ -40,8 +40,8 @@ export async function rescueByBeads(
   const next = await latticeOf(ctx, sessions.gridcrop, image, beads, locateAgain);
   if (!isLattice(found)) return next;
   const gain = wrong.every((axis) => isMultiple(found[axis], beads[axis])) ? 1 : CLEARER;
-  const now = await clarity(sessions.cell, image, found);
-  return (await clarity(sessions.cell, image, next)) >= gain * now ? next : null;
+  const now = await readingClearness(sessions.cell, image, found);
+  return (await readingClearness(sessions.cell, image, next)) >= gain * now ? next : null;
 }
 
 const AXES = ['pitchX', 'pitchY'] as const;
@@ -65,7 +65,9 @@ async function onBeads(
   if (Math.abs(x) <= BESIDE * found.pitchX && Math.abs(y) <= BESIDE * found.pitchY) return null;
   const moved = { ...found, originX: found.originX + x, originY: found.originY + y };
   // Codes that lose their last digit at a cell's border read about as clearly as whole ones.
-  return (await clarity(model, image, moved)) >= (await clarity(model, image, found)) ? moved : null;
+  return (await readingClearness(model, image, moved)) >= (await readingClearness(model, image, found))
+    ? moved
+    : null;
 }
 
 async function latticeOf(

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { cssFont, heldOutFaces } from '../../training/charts/fonts.ts';
 import { pixelsOf } from '../../training/charts/pixels.ts';
 import type { FloatTensor, ModelSession } from '../core/sessions.ts';
+import { mean } from '../math/numeric.ts';
 import { nodeHost } from '../node/host.ts';
 import { decodePNG } from '../node/png.ts';
 import { settleOrigin } from './origin.ts';
@@ -23,14 +24,15 @@ test.each([
   expect(Math.abs(settled.originY - lattice.originY)).toBeLessThan(4);
 });
 
-/** Reads cells whose darkest pixel lies in their middle. */
+/** Reads cells whose print lies in their middle. */
 const middleReader: ModelSession = {
   run: async ({ img }) => {
     const [count, , size] = img.dims;
     const isRead = (cell: number) => {
       const red = img.data.subarray(3 * cell * size * size, (3 * cell + 1) * size * size);
-      const at = red.indexOf(Math.min(...red));
-      return Math.max(Math.abs((at % size) - size / 2), Math.abs(Math.floor(at / size) - size / 2)) < 4;
+      const dark = [...red.keys()].filter((i) => red[i] < 0.5);
+      const isOff = (place: (i: number) => number) => Math.abs(mean(dark.map(place)) + 0.5 - size / 2) > 4;
+      return !isOff((i) => i % size) && !isOff((i) => Math.floor(i / size));
     };
     const scores = (classes: number): FloatTensor => ({
       data: Float32Array.from({ length: count * classes }, (_, i) =>
@@ -45,8 +47,8 @@ const middleReader: ModelSession = {
 test('cells with their codes in a corner are cut around these', async () => {
   const [pitch, w, h] = [30, 360, 360];
   const rgb = new Uint8Array(3 * w * h).fill(255);
-  for (let y = 5; y < h; y += pitch)
-    for (let x = 10; x < w; x += pitch) rgb.fill(0, 3 * (y * w + x), 3 * (y * w + x + 1));
+  const isPrint = (x: number, y: number) => x % pitch > 6 && x % pitch < 14 && y % pitch > 1 && y % pitch < 9;
+  for (let i = 0; i < w * h; i++) if (isPrint(i % w, Math.floor(i / w))) rgb.fill(0, 3 * i, 3 * i + 3);
   const loc = { originX: pitch, originY: pitch, pitchX: pitch, pitchY: pitch, cols: 10, rows: 10 };
   const settled = await settleOrigin(middleReader, { rgb, w, h }, loc);
   expect(settled).toMatchObject({ originX: 25, originY: 20 });

@@ -1,11 +1,7 @@
-import { cropCode, isBlank } from '../cells/crop.ts';
-import { readMargin } from '../cells/logits.ts';
-import { blankProbability, scoreCells } from '../cells/model.ts';
-import { CELL } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { readingLead } from './reading-direction.ts';
 
-const SAMPLE = 64;
 /** So few cells tell already where a lattice lies quite wrong. */
 const GLANCE = 16;
 /** Codes that are read with such a lead stand in the middle of their cells. */
@@ -41,13 +37,13 @@ export async function settleOrigin(
   loc: GridGeometry,
 ): Promise<GridGeometry> {
   let best = loc;
-  const base = await clarity(model, image, loc);
+  const base = await readingLead(model, image, loc);
   let clearest = base;
   const tryMoves = async (start: GridGeometry, moves: readonly Step[], needed: number) => {
     for (const move of moves) {
       const moved = movedBy(start, move);
-      if ((await clarity(model, image, moved, GLANCE)) < LEGIBLE / 2) continue;
-      const clear = await clarity(model, image, moved);
+      if ((await readingLead(model, image, moved, GLANCE)) < LEGIBLE / 2) continue;
+      const clear = await readingLead(model, image, moved);
       if (clear > Math.max(needed, clearest)) [best, clearest] = [moved, clear];
     }
   };
@@ -59,22 +55,3 @@ export async function settleOrigin(
 }
 
 const inHundredths = (value: number): number => Math.round(100 * value) / 100;
-
-/** By how much the best code leads, on average over some cells that hold one, be it lost; 0 when none does. */
-export async function clarity(
-  model: ModelSession,
-  image: PixelImage,
-  loc: GridGeometry,
-  most = SAMPLE,
-): Promise<number> {
-  const cells = loc.cols * loc.rows;
-  const count = Math.min(most, cells);
-  const sample = Array.from({ length: count }, (_, i) => Math.floor(((i + 0.5) * cells) / count));
-  const patches = sample.map((i) => cropCode(image, loc, i));
-  const scores = await scoreCells(model, patches, CELL);
-  const margins = patches.flatMap((cell, i) => {
-    if ((blankProbability(scores, i) ?? 0) < 0.7) return [readMargin(scores.letter, scores.num, i)];
-    return isBlank(cell) ? [] : [0];
-  });
-  return margins.length ? margins.reduce((sum, margin) => sum + margin, 0) / margins.length : 0;
-}

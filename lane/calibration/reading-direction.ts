@@ -59,6 +59,17 @@ export async function readingClearness(
   return leads.length && leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
 }
 
+/** By how much the codes of a lattice lead on average: where all can be read, it tells which are nearer to their cells' middle. */
+export async function readingLead(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  most = SAMPLE,
+): Promise<number> {
+  const { leads } = await lookAt(model, image, loc, most);
+  return leads.length && mean(leads);
+}
+
 /** Some of a lattice's printed cells, and by how much their codes lead. */
 interface Look {
   cells: CellPatch[];
@@ -68,14 +79,19 @@ interface Look {
 /** Several steps look at the same lattice one after the other. */
 const known = new WeakMap<Uint8Array, Map<string, Look>>();
 
-async function lookAt(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<Look> {
+async function lookAt(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  most = SAMPLE,
+): Promise<Look> {
   const { originX, originY, pitchX, pitchY, cols, rows, codeMargin = 0 } = loc;
-  const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin].join();
+  const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin, most].join();
   const looks = known.get(image.rgb) ?? new Map<string, Look>();
   known.set(image.rgb, looks);
   const last = looks.get(key);
   if (last) return last;
-  const cells = samplePrinted(cols, rows, (i) => cropCode(image, loc, i));
+  const cells = samplePrinted(cols, rows, (i) => cropCode(image, loc, i), most);
   const look = { cells, leads: cells.length ? await readingLeads(model, cells) : [] };
   looks.set(key, look);
   return look;

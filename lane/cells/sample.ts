@@ -11,9 +11,14 @@ const ACROSS = 0.7548776662466927;
 const DOWN = 0.5698402909980532;
 
 /** Some of the cells that hold print, spread evenly over all columns and rows. */
-export function samplePrinted(cols: number, rows: number, cut: (index: number) => CellPatch): CellPatch[] {
+export function samplePrinted(
+  cols: number,
+  rows: number,
+  cut: (index: number) => CellPatch,
+  most = SAMPLE,
+): CellPatch[] {
   const printed: CellPatch[] = [];
-  for (let look = 0; look < LOOKS && printed.length < SAMPLE; look++) {
+  for (let look = 0; look < LOOKS && printed.length < most; look++) {
     const row = Math.floor(((look * DOWN) % 1) * rows);
     const cell = cut(row * cols + Math.floor(((look * ACROSS) % 1) * cols));
     if (!isBlank(cell) && !isCheckered(cell)) printed.push(cell);

@@ -2,7 +2,6 @@ import { rescueByBeads } from '../../calibration/bead-rescue.ts';
 import { calibrate, settleOnCodes } from '../../calibration/calibrate.ts';
 import { focusOnCodes } from '../../calibration/code-size.ts';
 import { followPrint } from '../../calibration/follow-print.ts';
-import { clarity } from '../../calibration/origin.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
@@ -77,7 +76,9 @@ async function settleGiven(
   given: GridGeometry,
 ): Promise<GridGeometry> {
   const settled = settleLattice(brightnessOf(picture), given);
-  const isMoved = (await clarity(cell, picture, given)) <= RATHER * (await clarity(cell, picture, settled));
+  const isMoved =
+    (await readingClearness(cell, picture, given)) <=
+    RATHER * (await readingClearness(cell, picture, settled));
   const rows = await followPrint(cell, picture, isMoved ? settled : given, 'Y');
   const onPrint = await followPrint(cell, picture, rows, 'X');
   return settleOnCodes(cell, picture, await focusOnCodes(cell, picture, onPrint));
