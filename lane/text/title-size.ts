@@ -1,8 +1,19 @@
 import type { DeclaredSize } from '../core/run-state.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { type Axis, type AxisCells, type Lattice, other, type Span } from '../lattice/axis.ts';
-import { measureBorders } from '../lattice/borders.ts';
-import { geometryOf, gridOf } from '../lattice/geometry.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type Box,
+  cellsOf,
+  inward,
+  type Lattice,
+  other,
+  SIDES,
+  type Span,
+} from '../lattice/axis.ts';
+import { isPlainCell, measureBorders } from '../lattice/borders.ts';
+import { isEmptyLine } from '../lattice/edges/running-lines.ts';
+import { cutOut, geometryOf, gridOf } from '../lattice/geometry.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';
 import { median } from '../math/numeric.ts';
 
@@ -19,9 +30,24 @@ export function sizedAs(image: PixelImage, loc: GridGeometry, size: Size): GridG
   const { cols, rows } = size;
   if (cols === loc.cols && rows === loc.rows) return null;
   if (growth(loc, size).every((times) => Math.max(times, 1 / times) > FURTHEST)) return null;
-  const X = clearestSpan(image, loc, 'X', cols);
-  const Y = clearestSpan(image, loc, 'Y', rows);
+  const own = withoutBareEnds(image, loc);
+  const X = clearestSpan(image, own, 'X', cols);
+  const Y = clearestSpan(image, own, 'Y', rows);
   return X && Y && geometryOf({ X, Y });
+}
+
+/** The lattice without its outer lines of bare paper: nothing tells on which side of a figure those belong. */
+function withoutBareEnds(image: PixelImage, loc: GridGeometry): GridGeometry {
+  const lattice = gridOf(loc);
+  const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
+  const isBare = (axis: Axis, line: number) =>
+    cellsOf(axis, line, box[other(axis)]).every((place) => isPlainCell(image, lattice, ...place)) &&
+    !isEmptyLine(image, lattice, box, axis, line);
+  for (const side of SIDES) {
+    const span = box[side.axis];
+    while (span[0] < span[1] && isBare(side.axis, span[side.end])) span[side.end] += inward(side);
+  }
+  return cutOut(lattice, box);
 }
 
 /** How far a grid's two directions may differ in how many cells were taken for one. */
@@ -54,12 +80,6 @@ export function dividedAs(image: PixelImage, loc: GridGeometry, { cols, rows }: 
 const FAINT = 3;
 const CLEAR = 40;
 
-/** The numbers from 0 to `last`, those in the middle before the outer ones. */
-const middleFirst = (last: number): number[] =>
-  Array.from({ length: last + 1 }, (_, i) => i).sort(
-    (a, b) => Math.abs(a - last / 2) - Math.abs(b - last / 2),
-  );
-
 /** So many cells in a row whose borders are printed most clearly, inside the lattice or around it. */
 function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: number): AxisCells | null {
   const lattice = gridOf(loc);
@@ -83,7 +103,9 @@ function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: n
   let best = 0;
   let most = -1;
   // Where nothing shows a grid's empty cells its figure lies in their middle.
-  for (const first of middleFirst(cells - count)) {
+  const middle = (now - count) / 2 - field[0];
+  const firsts = Array.from({ length: cells - count + 1 }, (_, first) => first);
+  for (const first of firsts.sort((a, b) => Math.abs(a - middle) - Math.abs(b - middle))) {
     const sum = clearness.slice(first, first + count).reduce((a, b) => a + b, 0);
     if (sum > most) [best, most] = [first, sum];
   }
