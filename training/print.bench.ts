@@ -4,6 +4,7 @@ import { other } from '../lane/lattice/axis.ts';
 import { gridOf } from '../lane/lattice/geometry.ts';
 import { nodeHost } from '../lane/node/host.ts';
 import { readNumberedLine } from '../lane/rulers/numbered-lines.ts';
+import { LIKELY_END } from '../lane/rulers/size.ts';
 import { readTitle } from '../lane/text/read-title.ts';
 import { TEST_KINDS, testCharts } from './charts/test-charts.ts';
 import { percent } from './measure/figures.ts';
@@ -12,8 +13,6 @@ import { percent } from './measure/figures.ts';
 const FLAT = TEST_KINDS.filter((kind) => !/sheet|monitor|photo|screenshot/.test(kind));
 
 const SIDES = ['top', 'bottom', 'left', 'right'] as const;
-/** Ends of which the engine is less sure are a guess. */
-const SURE = 1;
 
 /**
  * Prints how many rulers and titles are read right, and how many wrong ones would be believed. After the bench's name
@@ -35,7 +34,7 @@ export async function bench(part = '', charts = '20', seed = '0'): Promise<void>
         const found = await readNumberedLine(cell, picture, truth.lattice, axis, line);
         sides.ms += performance.now() - start;
         sides.all += Number(truth.rulers[side] && truth.rulers.every === 1);
-        if (!found || Math.min(...found.lead) < SURE) continue;
+        if (!found || Math.min(...found.lead) < LIKELY_END) continue;
         const { ends, step } = found;
         const last = lattice[axis].count - 1;
         const isRight = truth.rulers[side] && !ends[0] && (step === 1 ? ends[1] === last : ends[1] <= last);

@@ -1,16 +1,8 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
-import { topProbability } from './logits.ts';
-import {
-  blankProbability,
-  type CellScores,
-  copyScores,
-  createScores,
-  LETTER_CLASSES,
-  NUMBER_CLASSES,
-  scoreCells,
-} from './model.ts';
+import { readProbability } from './logits.ts';
+import { blankProbability, type CellScores, copyScores, createScores, scoreCells } from './model.ts';
 import { CELL } from './patch.ts';
 
 /** A cell is compared in so many squares along each side: noise and shifts by half a pixel hardly show in their means. */
@@ -107,7 +99,5 @@ export async function scoreAlike(
 function isSure(scores: CellScores, cell: number): boolean {
   const blank = blankProbability(scores, cell) ?? 0;
   if (blank >= 0.5) return blank >= SURE;
-  const letter = topProbability(scores.letter, cell * LETTER_CLASSES, LETTER_CLASSES);
-  const number = topProbability(scores.num, cell * NUMBER_CLASSES, NUMBER_CLASSES);
-  return Math.min(letter, number, 1 - blank) >= SURE;
+  return Math.min(readProbability(scores.letter, scores.num, cell), 1 - blank) >= SURE;
 }

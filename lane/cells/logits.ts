@@ -68,6 +68,13 @@ export function topProbability(scores: Float32Array, start: number, classes: num
   return 1 / sum;
 }
 
+/** How probable the best letter or number is, whichever is less so. */
+export const readProbability = (letters: Float32Array, numbers: Float32Array, cell: number): number =>
+  Math.min(
+    topProbability(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
+    topProbability(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
+  );
+
 /** The scores of some cells only, in their new order. */
 export function pickCells(logits: CellLogits, cells: readonly number[]): CellLogits {
   const picked = createLogits(cells.length);

@@ -2,7 +2,7 @@ import { LETTERS } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
-import { topProbability } from './logits.ts';
+import { readProbability } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
 import { CELL } from './patch.ts';
 
@@ -66,10 +66,7 @@ async function probe(model: ModelSession, sample: readonly CellPatch[]): Promise
   return sample.map((_, i) => ({
     letter: bestClass(letter, i * LETTER_CLASSES, LETTER_CLASSES),
     number: bestClass(num, i * NUMBER_CLASSES, NUMBER_CLASSES),
-    confidence: Math.min(
-      topProbability(letter, i * LETTER_CLASSES, LETTER_CLASSES),
-      topProbability(num, i * NUMBER_CLASSES, NUMBER_CLASSES),
-    ),
+    confidence: readProbability(letter, num, i),
   }));
 }
 

@@ -7,7 +7,7 @@ import { type NumberedLine, readNumberedLine } from './numbered-lines.ts';
 /** How surely a ruler stands right beside its grid. */
 const BESIDE = 8;
 /** From what on an end is a better guess than the one found, and from what on it is none. */
-const LIKELY = 1;
+export const LIKELY_END = 1;
 const SURE = 2;
 const SMALLEST = 6;
 /**
@@ -108,5 +108,5 @@ function elect(found: number, votes: readonly Vote[]) {
   for (const [cell, weight] of votes) sums.set(cell, (sums.get(cell) ?? 0) + weight);
   const [best, second] = [...sums].sort((a, b) => b[1] - a[1]);
   const lead = best === undefined ? 0 : best[1] - (second?.[1] ?? 0);
-  return { cell: lead >= LIKELY ? best[0] : found, isSure: lead >= SURE };
+  return { cell: lead >= LIKELY_END ? best[0] : found, isSure: lead >= SURE };
 }

@@ -1,13 +1,7 @@
 import { scoreAlike } from '../../cells/alike.ts';
 import { isPlain } from '../../cells/crop.ts';
-import { topProbability } from '../../cells/logits.ts';
-import {
-  blankProbability,
-  type CellScores,
-  codeOf,
-  LETTER_CLASSES,
-  NUMBER_CLASSES,
-} from '../../cells/model.ts';
+import { readProbability } from '../../cells/logits.ts';
+import { blankProbability, type CellScores, codeOf } from '../../cells/model.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import type { ModelSession, OcrRead } from '../../core/sessions.ts';
 import type { CellPatch } from '../../image/types.ts';
@@ -33,7 +27,5 @@ export async function readByModel(model: ModelSession, cells: readonly CellPatch
 
 function readOf(scores: CellScores, cell: number): OcrRead {
   if ((blankProbability(scores, cell) ?? 0) >= 0.5) return NOTHING;
-  const letter = topProbability(scores.letter, cell * LETTER_CLASSES, LETTER_CLASSES);
-  const number = topProbability(scores.num, cell * NUMBER_CLASSES, NUMBER_CLASSES);
-  return { text: codeOf(scores, cell), conf: Math.min(letter, number) };
+  return { text: codeOf(scores, cell), conf: readProbability(scores.letter, scores.num, cell) };
 }
