@@ -6,7 +6,7 @@ import { endsOnBarePaper, endsOnGrid } from '../lattice/edges/open-end.ts';
 import { fitsCodes, hasCodesBeside } from '../lattice/edges/printed-codes.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
-import { dividedAs, sizedAs, withSingleCells } from '../text/title-size.ts';
+import { dividedAs, sizedAs, withSingleCells } from './title-size.ts';
 
 /** A title and rulers that differ by more don't speak of the same grid. */
 const NEAR = 2;

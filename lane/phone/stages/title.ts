@@ -1,9 +1,9 @@
+import { sizedAs } from '../../calibration/title-size.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';
-import { sizedAs } from '../../text/title-size.ts';
 import { isHalfPitch } from '../lattice/candidates.ts';
 import { decline, logLine, mark } from '../progress.ts';
 import { type PhoneRun, restsOnSeededRulers } from '../state.ts';

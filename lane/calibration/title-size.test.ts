@@ -5,9 +5,9 @@ import { drawPage } from '../../training/charts/page.ts';
 import { Random } from '../../training/charts/random.ts';
 import { createContext } from '../core/context.ts';
 import { nodeHost } from '../node/host.ts';
-import { declaredIn, readTitle } from './read-title.ts';
-import { specOf } from './title.ts';
-import { understand } from './title-glyphs.ts';
+import { declaredIn, readTitle } from '../text/read-title.ts';
+import { specOf } from '../text/title.ts';
+import { understand } from '../text/title-glyphs.ts';
 import { sizedAs } from './title-size.ts';
 
 function titledChart() {
