@@ -83,3 +83,11 @@ test('rulers that are half hidden don’t make a grid too small for the beads th
   const settled = await settleSize(ctx, sessions, { ...picture, rgb }, { ...truth.lattice, cols: 29 }, true);
   expect(settled.loc).toMatchObject({ cols, rows });
 });
+
+test('a picture that shows only a part of a grid keeps that part’s size, doubted, whatever its title says', async () => {
+  const { picture } = titled;
+  const h = Math.round(lattice.originY + 18 * pitchY);
+  const part = { ...picture, h, rgb: picture.rgb.subarray(0, 3 * picture.w * h) };
+  const settled = await settleSize(ctx, sessions, part, { ...lattice, rows: 18 }, false);
+  expect(settled).toMatchObject({ loc: { cols, rows: 18 }, isSizeDoubted: true });
+});

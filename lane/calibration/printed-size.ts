@@ -44,7 +44,9 @@ export async function settleSize(
     loc.isAgreed === true && cols === loc.cols && rows === loc.rows;
   try {
     for (const claim of await printedSizes(ctx, cell, image, loc, isPhoto)) {
-      if (claim.loc !== loc && !(await keepsCodes(cell, image, loc, claim.loc))) continue;
+      const isNew = claim.loc !== loc;
+      if (isNew && !(isInPicture(image, claim.loc) && (await keepsCodes(cell, image, loc, claim.loc))))
+        continue;
       const isSure = claim.isWhole && (!isPhoto || (await isPlaced(cell, image, claim)));
       return {
         loc: { ...claim.loc, rocrFixed: true, isSure },
@@ -57,6 +59,12 @@ export async function settleSize(
   const isDoubted = isPhoto ? !isAgreedOn(loc) : endsOnBarePaper(image, loc);
   return { loc, isSizeDoubted: isDoubted || ctx.run.title !== null };
 }
+
+/** Whether a picture shows all of a lattice: its outermost cells may be cut. */
+const isInPicture = ({ w, h }: PixelImage, { originX, originY, ...loc }: GridGeometry): boolean =>
+  Math.min(originX / loc.pitchX, originY / loc.pitchY) > -0.5 &&
+  originX + (loc.cols - 0.5) * loc.pitchX < w &&
+  originY + (loc.rows - 0.5) * loc.pitchY < h;
 
 /** Whether a lattice holds all of the chart's codes, as far as cells beside it tell, and fits them if its pitch is new. */
 const keepsCodes = async (
