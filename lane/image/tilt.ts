@@ -1,5 +1,7 @@
 import { fitLine } from '../math/fit.ts';
 import { type Direction, type EdgeStrips, edgeStrips, type Grey, STRIP, shrunkGreen } from './edge-strips.ts';
+import { outlineTilt } from './outline.ts';
+import { showsStripes } from './screen-stripes.ts';
 import { findTiles, TILE, type Tile } from './tile-leans.ts';
 import type { PixelImage } from './types.ts';
 
@@ -30,31 +32,60 @@ const CLEARER = 1.06;
 const LEVEL: Lean = { slope: 0, spread: 0 };
 const STRAIGHT: Tilt = { upright: LEVEL, level: LEVEL };
 
+type Strips = Record<Direction, EdgeStrips>;
+
 /** Measures how a chart leans in its picture; zero when it stands straight. */
 export function measureTilt(image: PixelImage): Tilt {
   const factor = Math.ceil(Math.max(image.w, image.h) / LONG_EDGE);
   const small = shrunkGreen(image, factor);
-  const seen = tiltOf(small, factor);
-  const isStraight = seen.upright === LEVEL && seen.level === LEVEL;
-  if (isStraight) return seen;
-  const soft = tiltOf(withoutGrain(small), factor);
+  const strips = stripsOf(small);
+  const print = tiltOfPrint(small, strips);
+  const outline = outlineTilt(small);
+  // A screen's sides run exactly as its rows do, whose pixels beat with the camera's in lines that lean otherwise.
+  const isScreen = outline !== null && showsStripes(image);
+  const inPixels = (direction: Direction): Lean => {
+    const isBetter = isScreen || isSharper(strips[direction], outline?.[direction], print[direction]);
+    const { slope, spread } = (isBetter ? outline : null)?.[direction] ?? print[direction];
+    return { slope, spread: spread / factor };
+  };
+  return { upright: inPixels('upright'), level: inPixels('level') };
+}
+
+const stripsOf = (picture: Grey): Strips => ({
+  upright: edgeStrips(picture, 'upright'),
+  level: edgeStrips(picture, 'level'),
+});
+
+/** How the print leans, without the grain of a photograph if that shows it, too. */
+function tiltOfPrint(small: Grey, strips: Strips): Tilt {
+  const seen = tiltOf(strips);
+  if (seen.upright === LEVEL && seen.level === LEVEL) return seen;
+  const soft = tiltOf(stripsOf(withoutGrain(small)));
   const clearest = (direction: Direction) => (soft[direction] === LEVEL ? seen : soft)[direction];
   return { upright: clearest('upright'), level: clearest('level') };
 }
 
-function tiltOf(small: Grey, factor: number): Tilt {
-  const strips = { upright: edgeStrips(small, 'upright'), level: edgeStrips(small, 'level') };
+function tiltOf(strips: Strips): Tilt {
   const tiles = findTiles(strips);
   const rough = sharedTilt(tiles);
   const sheet = tiles.filter((tile) => belongs(tile, rough));
   if (sheet.length < 2) return STRAIGHT;
-  const refined = (direction: Direction): Lean => {
-    const lean = refine(strips[direction], rough[direction], windowOf(sheet, direction));
-    return lean === LEVEL ? LEVEL : { ...lean, spread: lean.spread / factor };
-  };
+  const refined = (direction: Direction) =>
+    refine(strips[direction], rough[direction], windowOf(sheet, direction));
   const tilt = { upright: refined('upright'), level: refined('level') };
   // Round beads also stand in rows along their diagonals: then one direction turns out to be straight.
   return isTurned(tilt) ? tilt : STRAIGHT;
+}
+
+/** Whether the edges in a picture's middle fall together clearly better with one lean than with another. */
+function isSharper(strips: EdgeStrips, one: Lean | undefined, other: Lean): boolean {
+  const window = {
+    from: Math.floor(0.2 * strips.length),
+    to: Math.floor(0.8 * strips.length),
+    first: Math.floor(0.2 * strips.strips),
+    last: Math.floor(0.8 * strips.strips),
+  };
+  return one !== undefined && sharpness(strips, one, window) > CLEARER * sharpness(strips, other, window);
 }
 
 /** Whether both directions lean as those of a turned sheet do. */
