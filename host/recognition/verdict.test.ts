@@ -39,10 +39,8 @@ function verdict(
   const grid = kinds.map((kind) => codes[kind] ?? null);
   const cells = kinds.map((kind, i) => {
     if (kind === 'paper') return emptyCell();
-    return inkedCell(
-      i,
-      kind === 'crossed out' || kind === 'dots of a screen' ? [250, 250, 250] : [200, 60, 60],
-    );
+    if (kind !== 'crossed out' && kind !== 'dots of a screen') return inkedCell(i);
+    return inkedCell(i, [250, 250, 250]).map((value) => 250 - (250 - value) / 5);
   });
   const answer = { ok: true, cols: kinds.length, rows: 1, grid } as ReadChart;
   const loc = { originX: 0, originY: 0, pitchX: 1, pitchY: 1, cols: kinds.length, rows: 1 };
@@ -112,6 +110,8 @@ test('what a photograph shows in all its empty cells is no unread print', () => 
   expect(verdict(counts)).toMatchObject({ unreadN: 20 });
   expect(verdict(counts, { isPhoto: true })).toMatchObject({ unreadN: 0, readFailed: false });
   expect(verdict({ ...counts, missed: 5 }, { isPhoto: true })).toMatchObject({ unreadN: 5 });
+  const small = { read: 60, 'taken for empty': 35 };
+  expect(verdict(small, { isPhoto: true })).toMatchObject({ unreadN: 35, readFailed: true });
   const faded = { read: 60, 'taken for empty': 15, guessed: 20 };
   expect(verdict(faded, { isPhoto: true })).toMatchObject({ readFailed: true });
 });

@@ -9,6 +9,7 @@ import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import type { CellPatch } from '../../lane/image/types.ts';
+import { median } from '../../lane/math/numeric.ts';
 import { haveOwnColours } from './own-colours.ts';
 import { type Review, reviewOf } from './review.ts';
 
@@ -104,11 +105,16 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   const ground = middleColour([...colours.values()]);
   const onGround = empty.filter((i) => colourDistance(colours.get(i) ?? ground, ground) < OTHER_COLOUR);
   const bare = new Set(onGround.filter((i) => (logits?.B[i] ?? 0) >= SURELY_EMPTY));
-  // Where more beads than empty cells have the ground's colour, it is that of beads whose print was lost in parts.
-  const isOnGround = (i: number) => grid[i] && colourDistance(run.grid.colours[i], ground) < SAME_COLOUR;
-  if (run.picture.taken && [...grid.keys()].filter(isOnGround).length <= onGround.length) {
-    const grain = strongestGrain([...bare].map((i) => cells[i]));
-    for (const i of onGround) if (markIn(cells[i]) <= grain) bare.add(i);
+  if (run.picture.taken) {
+    const grain = marksIn([...bare].map((i) => cells[i]));
+    // Where more beads than empty cells have the ground's colour, it is that of beads whose print was lost in parts.
+    const isOnGround = (i: number) => grid[i] && colourDistance(run.grid.colours[i], ground) < SAME_COLOUR;
+    if (grain.length >= ENOUGH && median(grain) >= median(marksIn(someRead(run, grid)))) {
+      // What shows as much as cells with a code holds one, too, in print that the model never saw or too small for it.
+      bare.clear();
+    } else if ([...grid.keys()].filter(isOnGround).length <= onGround.length) {
+      for (const i of onGround) if (markIn(cells[i]) <= strongest(grain)) bare.add(i);
+    }
   }
   const holdsNothing = (i: number, colour = cellMedian(cells[i])) =>
     bare.has(i) || isBlank(cells[i], colour) || isPlain(cells[i], colour);
@@ -118,10 +124,18 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
 /** Fewer empty cells don't tell what all of them show. */
 const ENOUGH = 12;
 const NEARLY_ALL = 0.95;
+/** More printed cells tell no better how strong their print is. */
+const SOME = 200;
+
+function someRead({ grid: { cells } }: RecognitionRun, grid: CellCodes): CellPatch[] {
+  const read = cells.filter((_, i) => grid[i]);
+  return read.filter((_, i) => i % Math.ceil(read.length / SOME) === 0);
+}
+
+/** How much cells show, weakest first. */
+const marksIn = (cells: readonly CellPatch[]): number[] =>
+  cells.map(markIn).sort((one, other) => one - other);
 
 /** How much a photograph shows where nothing is printed: a screen's own dots, or a camera's noise. */
-function strongestGrain(bare: readonly CellPatch[]): number {
-  if (bare.length < ENOUGH) return 0;
-  const marks = bare.map(markIn).sort((one, other) => one - other);
-  return marks[Math.floor(NEARLY_ALL * marks.length)];
-}
+const strongest = (grain: readonly number[]): number =>
+  grain.length < ENOUGH ? 0 : grain[Math.floor(NEARLY_ALL * grain.length)];
