@@ -9,16 +9,19 @@ const NONE = { left: 0, right: 0, top: 0, bottom: 0 };
 const checkedCell = (contrast: number) =>
   emptyCell().map((_, i) => ((i / 3) % 32 < 12 && i < 1536 ? 225 - contrast : 225));
 
+const isPeg = (i: number) => Math.hypot(((i / 3) % 32) - 16, i / 96 - 16) < 4;
+
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
  * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, "+" a bead's colour, ":" a checked ground, a
- * little stronger for "%". Rows not given are full of beads.
+ * little stronger for "%", "o" a peg. Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
     if (kind === '.') return emptyCell();
+    if (kind === 'o') return emptyCell().map((value, i) => (isPeg(i) ? 180 : value));
     if (kind === '+') return emptyCell([200, 60, 60]);
     if (kind === '-') return emptyCell([225, 215, 210]);
     if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
@@ -51,6 +54,12 @@ test.each<[string, string[], object]>([
 
 test('an outer row in which a checked ground looks stronger is no ruler', () => {
   expect(linesOf(['%'.repeat(12), ...Array(6).fill('::####::::::')])).toEqual(NONE);
+});
+
+test('where pegs mark all empty cells, a key below them goes with the paper above it', () => {
+  const chart = Array(10).fill('ooo######ooo');
+  expect(linesOf([...chart, '............', '.#..#..#....'])).toEqual({ ...NONE, bottom: 2 });
+  expect(linesOf([...chart, 'oooooooooooo', 'ooooo##ooooo'])).toEqual(NONE);
 });
 
 test('where empty cells are crossed out, print proves nothing', () => {

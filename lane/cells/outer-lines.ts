@@ -6,6 +6,7 @@ import { upperMedian } from '../math/numeric.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { cellMedian, markIn, middleColour } from './patch.ts';
+import { findSharedMark } from './shared-mark.ts';
 
 /** So many lines of cells on each side of a grid. */
 export interface OuterLines {
@@ -76,6 +77,13 @@ export function findForeignLines(
   const isForeign = (line: readonly number[]): boolean =>
     isLeftOver(line) || (!areMarked && (isRuler(line, isBead, print) || isBand(line)));
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
+  const isPaper = paperTest(cells, codes, empty);
+  for (const side of open) {
+    for (let depth = MAX_LINES; depth > 0 && foreign[side] === doubtful[side]; depth--) {
+      const off = doubtful[side] + depth;
+      if (isPaper(outerLine(side, { ...foreign, [side]: off - 1 }, cols, rows))) foreign[side] = off;
+    }
+  }
   for (let depth = 0; depth < MAX_LINES; depth++) {
     for (const side of open) {
       const off = doubtful[side] + depth;
@@ -159,6 +167,23 @@ function bandTest(
     const alike = colours.filter((colour) => colourDistance(colour, band) < BAND_APART / 2).length;
     return (
       alike >= 0.9 * line.length && papers.every(isOther) && line.filter(print.isIn).length <= line.length / 2
+    );
+  };
+}
+
+/** Tells whether a line's cells without a code lack the mark that all of a chart's empty cells have, such as a peg. */
+function paperTest(
+  cells: readonly CellPatch[],
+  codes: CellCodes,
+  empty: readonly number[],
+): (line: readonly number[]) => boolean {
+  const hasMark = empty.length >= SAMPLE ? findSharedMark(empty.map((i) => cells[i])) : null;
+  if (!hasMark) return () => false;
+  return (line) => {
+    const others = line.filter((i) => !codes[i]);
+    const paper = others.filter((i) => !hasMark(cells[i]));
+    return (
+      others.length >= Math.max(MIN_NUMBERS, BEAD_LINE * line.length) && paper.length >= 0.9 * others.length
     );
   };
 }

@@ -137,6 +137,16 @@ test('the last column before a picture’s edge is asked for codes, however sure
   expect(found).toMatchObject({ cols: 20, rows: 20, isSure: false });
 });
 
+test('a card around the chart that ends with a whole cell is no part of it where lines are seen to end', async () => {
+  const edge = START - CELL;
+  const { rgb } = paint(SIZE, SIZE, (x, y) => {
+    const isCard = Math.min(x, y) >= edge && Math.max(x, y) < SIZE - edge;
+    return isCard ? colourAt(x, y) : [232, 238, 254];
+  });
+  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
+  expect(await locate(testContext(), models, rgb, SIZE, SIZE)).toMatchObject({ cols: 20, rows: 20 });
+});
+
 test('signs that columns are twice as wide as rows are high mislead', async () => {
   const { rgb } = drawChart(2 * CELL);
   const models = lookingModels(marks(inSamples(CELL), inSamples(START)));

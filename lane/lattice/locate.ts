@@ -17,6 +17,7 @@ import { endAtBeads } from './edges/end-at-beads.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { keepBordered } from './edges/long-borders.ts';
+import { growOverMarks } from './edges/marked-cells.ts';
 import { growOverGround } from './edges/own-ground.ts';
 import { growOverCodes, keepCodes } from './edges/printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './edges/running-lines.ts';
@@ -160,7 +161,8 @@ async function settleEdges(
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
-  const settled = growOverGround(image, lattice, grown);
+  // Where lines are seen to end, the ground goes on as the chart's margin.
+  const settled = lined ? grown : growOverGround(image, lattice, grown);
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return { box: settled, isLined: lined !== null && isSameBox(ended, box), isWhole };
 }
@@ -192,8 +194,9 @@ async function growOut(
   box: Box,
 ): Promise<Box> {
   const lined = growOverEmptyCells(image, lattice, box, isScreen);
-  const coded = model ? await growOverCodes(model, image, lattice, lined) : lined;
-  return isSameBox(coded, lined) ? lined : growOut(model, image, isScreen, lattice, coded);
+  const marked = isScreen ? lined : growOverMarks(image, lattice, lined);
+  const coded = model ? await growOverCodes(model, image, lattice, marked) : marked;
+  return isSameBox(coded, lined) ? coded : growOut(model, image, isScreen, lattice, coded);
 }
 
 const isSameBox = (one: Box, two: Box): boolean =>

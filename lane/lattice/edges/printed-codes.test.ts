@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import type { PixelImage } from '../../image/types.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
 import { growOverCodes } from './printed-codes.ts';
@@ -11,8 +12,20 @@ const LATTICE = {
   Y: { pitch: 22, origin: 16.5, count: 21 },
 };
 
-test('a box that ends inside a figure reaches over all its codes, but not over rulers', async () => {
+/** The same chart, saved without a ground: picture viewers lay grey checks behind it. */
+const checked: PixelImage = {
+  ...chart,
+  rgb: chart.rgb.map((value, i) => {
+    const [x, y] = [Math.floor(i / 3) % chart.w, Math.floor(i / 3 / chart.w)];
+    return value > 250 && (Math.floor(x / 8) + Math.floor(y / 8)) % 2 ? 205 : value;
+  }),
+};
+
+test.each([
+  ['', chart],
+  [', nor over a checked ground', checked],
+])('a box that ends inside a figure reaches over all its codes, but not over rulers%s', async (_, image) => {
   const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
-  const grown = await growOverCodes(model, chart, LATTICE, { X: [6, 14], Y: [6, 14] });
+  const grown = await growOverCodes(model, image, LATTICE, { X: [6, 14], Y: [6, 14] });
   expect(grown).toEqual({ X: [2, 19], Y: [3, 18] });
 });

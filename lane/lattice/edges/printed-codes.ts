@@ -46,7 +46,7 @@ export async function keepCodes(
 /** Fewer cells with codes may be something else. */
 const FEWEST = 2;
 const ENOUGH = 12;
-/** Most of a line's print are codes, unless it is a key's or a ruler's. */
+/** Most of a line's print are codes, unless it is a key's or a ruler's. What marks empty cells is none. */
 const CODED_LINE = 0.6;
 
 /** Lets a box out over the lines of cells beside it in which beads' codes can be read. */
@@ -62,7 +62,9 @@ export async function growOverCodes(
     const cells = cellsOf(axis, line, grown[other(axis)]).map((place) => cropPlace(image, loc, ...place));
     const printed = cells.filter((cell) => !isBlank(cell));
     const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
-    return some.length >= FEWEST && (await codeShare(model, some)) >= CODED_LINE;
+    if (some.length < FEWEST) return false;
+    const { codes, empty } = await countCodes(model, some);
+    return codes >= FEWEST && codes >= CODED_LINE * (some.length - empty);
   };
   for (const side of SIDES) {
     const { axis, end } = side;
@@ -134,11 +136,16 @@ const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Pro
   (await codeShare(model, cells)) >= CODED;
 
 /** The share of cells whose code is surely read, and one that beads have. */
-export async function codeShare(model: ModelSession, cells: readonly CellPatch[]): Promise<number> {
+export const codeShare = async (model: ModelSession, cells: readonly CellPatch[]): Promise<number> =>
+  (await countCodes(model, cells)).codes / cells.length;
+
+async function countCodes(
+  model: ModelSession,
+  cells: readonly CellPatch[],
+): Promise<{ codes: number; empty: number }> {
   const scores = await scoreCells(model, cells, CELL);
-  const isCode = (_: CellPatch, i: number): boolean =>
-    (blankProbability(scores, i) ?? 0) < 0.5 &&
-    readMargin(scores.letter, scores.num, i) >= 2 &&
-    MARD.has(beadName(codeKey(codeOf(scores, i))));
-  return cells.filter(isCode).length / cells.length;
+  const printed = [...cells.keys()].filter((i) => (blankProbability(scores, i) ?? 0) < 0.5);
+  const isCode = (i: number): boolean =>
+    readMargin(scores.letter, scores.num, i) >= 2 && MARD.has(beadName(codeKey(codeOf(scores, i))));
+  return { codes: printed.filter(isCode).length, empty: cells.length - printed.length };
 }
