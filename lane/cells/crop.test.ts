@@ -25,10 +25,10 @@ const span = (patch: Uint8Array) => [patch[0], patch[31 * 3]];
 test.each<[string, Partial<GridGeometry>, number[][]]>([
   [
     'neighbours share a line, halves go to the even pixel',
-    { originX: 0.5, pitchX: 10, cols: 2 },
+    { originX: 0.5, cols: 2 },
     [
-      [2, 7],
-      [12, 17],
+      [2, 17],
+      [22, 37],
     ],
   ],
   [
@@ -40,14 +40,14 @@ test.each<[string, Partial<GridGeometry>, number[][]]>([
     ],
   ],
   [
-    'a pitch of 5 leaves one pixel',
-    { pitchX: 5, pitchY: 5, cols: 2 },
+    'small ones lose less, so that their codes stay whole',
+    { pitchX: 12, pitchY: 12, cols: 2 },
     [
-      [2, 2],
-      [7, 7],
+      [1, 10],
+      [13, 22],
     ],
   ],
-  ['a pitch of 4 leaves nothing', { pitchX: 4, pitchY: 4 }, [[0, 0]]],
+  ['a pitch of 2 leaves nothing', { pitchX: 2, pitchY: 2 }, [[0, 0]]],
   ['beyond the image there is nothing', { originX: 200 }, [[0, 0]]],
 ])('cells are cut inside their lines: %s', (_, part, columns) => {
   expect(cropCells({ rgb: image(60, 40), w: 60, h: 40 }, lattice(part)).map(span)).toEqual(columns);

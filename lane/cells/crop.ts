@@ -3,8 +3,8 @@ import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
 import { rint } from '../math/numeric.ts';
 import { CELL, cellMedian, inkShare } from './patch.ts';
 
-/** Pixels taken off each side of a cell, so that grid lines stay outside. */
-const INSET = 2;
+/** In smaller cells, in pixels, a code and the lines around it leave less than half to the bead's colour. */
+export const SMALL_CELL = 18;
 const BLANK_BELOW = 0.18;
 
 interface Cut {
@@ -14,6 +14,9 @@ interface Cut {
   /** Moves the cut by whole pixels, right and down. */
   shift?: readonly [number, number];
 }
+
+/** Pixels taken off each side of a cell, so that grid lines stay outside. More would cut the codes of small cells. */
+const insetOf = ({ pitchX, pitchY }: GridGeometry): number => (Math.min(pitchX, pitchY) < SMALL_CELL ? 1 : 2);
 
 /** Every cell of the lattice as a patch, row by row. */
 export const cropCells = (image: PixelImage, loc: GridGeometry, cut?: Cut): CellPatch[] =>
@@ -25,7 +28,7 @@ export const cropCell = (image: PixelImage, loc: GridGeometry, index: number, cu
 /** The part of a cell that its code is read from. */
 export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cut?: Cut): CellPatch {
   const margin = Math.round((loc.codeMargin ?? 0) * Math.min(loc.pitchX, loc.pitchY));
-  return cropCell(image, loc, index, { ...cut, inset: Math.max(INSET, margin) });
+  return cropCell(image, loc, index, { ...cut, inset: Math.max(insetOf(loc), margin) });
 }
 
 /** Like `cropCell`; the place may lie just outside the lattice. */
@@ -34,7 +37,7 @@ export function cropPlace(
   loc: GridGeometry,
   column: number,
   row: number,
-  { size = CELL, inset = INSET, shift: [right, down] = [0, 0] }: Cut = {},
+  { size = CELL, inset = insetOf(loc), shift: [right, down] = [0, 0] }: Cut = {},
 ): CellPatch {
   // Each grid line is computed from its number and rounded once, so that neighbours share it.
   const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset + right);

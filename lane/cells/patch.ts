@@ -6,19 +6,36 @@ import { median } from '../math/numeric.ts';
 export const CELL = 32;
 export const CELL_PIXELS = CELL * CELL;
 
-/** The median colour of a cell: a printed code or a grid line is too few pixels to move it. */
+/** The median colour of a cell: a printed code or a grid line is too few pixels to move it, unless the cell is small. */
 export function cellMedian(cell: CellPatch): Rgb {
   return [channelMedian(cell, 0), channelMedian(cell, 1), channelMedian(cell, 2)];
 }
 
-/** The mean of the two middle values of a channel's 1024, read off a histogram: this runs on every cell of a chart. */
-function channelMedian(cell: CellPatch, channel: number): number {
+/** Rows of a patch above and below a code, and the columns that round beads leave no corner in. */
+const BESIDE_CODE = [1, 2, 3, 4, 27, 28, 29, 30];
+const MIDDLE = [4, 28] as const;
+
+/** The colour of a small cell, which its code fills but for a little above and below. */
+export function colourBesideCode(cell: CellPatch): Rgb {
+  const [left, right] = MIDDLE;
+  const width = (right - left) * 3;
+  const beside = new Uint8Array(BESIDE_CODE.length * width);
+  for (const [i, row] of BESIDE_CODE.entries()) {
+    const start = (row * CELL + left) * 3;
+    beside.set(cell.subarray(start, start + width), i * width);
+  }
+  return cellMedian(beside);
+}
+
+/** The mean of a channel's two middle values, read off a histogram: this runs on every cell of a chart. */
+function channelMedian(pixels: Uint8Array, channel: number): number {
+  const half = pixels.length / 6;
   const counts = new Uint16Array(256);
-  for (let i = channel; i < cell.length; i += 3) counts[cell[i]]++;
+  for (let i = channel; i < pixels.length; i += 3) counts[pixels[i]]++;
   let value = 0;
   let seen = counts[0];
-  while (seen < CELL_PIXELS / 2) seen += counts[++value];
-  if (seen > CELL_PIXELS / 2) return value;
+  while (seen < half) seen += counts[++value];
+  if (seen > half) return value;
   let next = value + 1;
   while (!counts[next]) next++;
   return (value + next) / 2;

@@ -64,10 +64,10 @@ interface Chart {
 }
 
 /**
- * Lets the cells of a photographed chart agree on their codes, as `voteByColour` does for others. What a screen's own
- * dots or a blur made of most codes of a bead can't be read, and its colour is another one than the palette's. Yet all
- * beads' colours changed in the same way, which those that can be read tell. Cells that rather show nothing but such
- * dots are emptied.
+ * Lets the cells of a photographed chart agree on their codes, or small ones, as `voteByColour` does for others. What a
+ * screen's own dots or a blur made of most codes of a bead can't be read, and its colour is another one than the
+ * palette's. Yet all beads' colours changed in the same way, which those that can be read tell. Cells that rather show
+ * nothing but such dots are emptied.
  */
 export function voteOnPhoto(cellRead: CellRead): void {
   const { codes, medians, logits } = cellRead;

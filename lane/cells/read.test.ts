@@ -34,6 +34,17 @@ test('cells are read in batches; paper never reaches the model, blanks get no co
   expect(read.logitStore?.B[2]).toBeCloseTo(0.6, 6);
 });
 
+test.each([
+  [12, 'beside', RED],
+  [24, 'under', [20, 20, 20]],
+])('the colour of a cell of %i pixels is that %s its print', async (pitch, _, colour) => {
+  const cell = emptyCell(RED);
+  cell.fill(20, 6 * 96, 26 * 96);
+  const model = readingModel(() => ({ code: 'F5' }));
+  const { colours } = await recognizeCells(testContext(), [cell], { cell: model }, { pitch });
+  expect(colours).toEqual([colour]);
+});
+
 test('on a watermarked chart a pale cell with light strokes is empty', async () => {
   const pale = inkedCell(0, [250, 215, 225]);
   for (let i = 3; i < pale.length; i++) if (pale[i] === 20) pale[i] = 245;

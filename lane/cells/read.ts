@@ -6,10 +6,10 @@ import { scoreAlike } from './alike.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
-import { isBlank, isPlain } from './crop.ts';
+import { isBlank, isPlain, SMALL_CELL } from './crop.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
-import { cellMedian } from './patch.ts';
+import { cellMedian, colourBesideCode } from './patch.ts';
 import { voteOnPhoto } from './photo-vote.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
@@ -63,7 +63,8 @@ export async function recognizeCells(
 ): Promise<CellReadResult> {
   const { setting } = ctx;
   const { isWatermarked = false, isPhoto = false, cropCode = (i: number) => cells[i] } = chart;
-  const medians = cells.map(cellMedian);
+  const isSmall = chart.pitch !== undefined && chart.pitch < SMALL_CELL;
+  const medians = cells.map(isSmall ? colourBesideCode : cellMedian);
   const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
   const { model, routed2, routeRate } = await chooseModel(
     ctx,
@@ -90,7 +91,7 @@ export async function recognizeCells(
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
-  if (isPhoto) voteOnPhoto(read);
+  if (isPhoto || isSmall) voteOnPhoto(read);
   else voteByColour(read);
   if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
