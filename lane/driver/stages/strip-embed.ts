@@ -6,7 +6,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { explained } from '../../legend/explained.ts';
+import { EXPLAINS, explained } from '../../legend/explained.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { gridBox } from '../../legend/read-key.ts';
 import { mergeStripGroups } from '../../legend/strip/merge.ts';
@@ -45,7 +45,8 @@ export async function stripEmbed(ctx: EngineContext, run: RecognitionRun): Promi
     const endorsed = ctx.setting('LEG_PHBAND') ? new Set<string>() : null;
     const anchors = anchorColours(grid.codes, grid.colours);
     const merged = mergeStripGroups(ctx, strip, grid.codes, anchors, endorsed);
-    if (!merged || explained(Object.keys(merged), counts) <= known) continue;
+    const named = merged && explained(Object.keys(merged), counts);
+    if (!named || named < EXPLAINS || named <= known) continue;
     const own = Object.keys(merged).length;
     const isTrusted = ctx.setting('LEG_EMBED_TRUST') && blocksBorneOut(ctx, run) >= own;
     if (isTrusted) return null;
