@@ -14,6 +14,7 @@ import { readLegend } from './stages/legend.ts';
 import { rescueChips } from './stages/missed-chips.ts';
 import { prepareResult } from './stages/prepare-result.ts';
 import { readAllCells } from './stages/read-cells.ts';
+import { requireLegible, requireStraight } from './stages/readable.ts';
 import { refineLattice } from './stages/refine-lattice.ts';
 import { readTitle } from './stages/title.ts';
 import { type Attempt, createPhoneRun, type PhoneRun } from './state.ts';
@@ -23,8 +24,10 @@ export type PhoneStage = (ctx: EngineContext, run: PhoneRun) => Promise<void> | 
 /** How a chart is read on a phone, in this order, up to the first stage that leaves an answer. */
 export const PHONE_STAGES: Readonly<Record<string, PhoneStage>> = {
   lattice: findLattice,
+  straight: requireStraight,
   title: readTitle,
   beads: readBeads,
+  legible: requireLegible,
   legend: readLegend,
   'missed chips': rescueChips,
   key: settleKey,
