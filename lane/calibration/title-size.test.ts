@@ -84,6 +84,7 @@ test.each([
   ['33 32 31|26|29|28|27 26 25', null],
   ['×248 ×2 ×61 ×5', null],
   ['A12 ×23', null],
+  ['30颗 24颗 3颗', null],
   ['12 ×67', null],
 ])('the line "%s" above a chart of about 30 × 24 cells', (text, size) => {
   const declared = declaredIn(text, { cols: 31, rows: 24 });

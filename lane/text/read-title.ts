@@ -51,7 +51,12 @@ type Size = Pick<GridGeometry, 'cols' | 'rows'>;
 const numberBefore = (text: string, word: string): number | null =>
   Number(new RegExp(`(\\d+) ?${word}`).exec(text)?.[1]) || null;
 
-const beadsIn = (text: string): number | null => numberBefore(text, '颗');
+/** A key names a number for each of its codes, a title one for all. */
+const isRepeated = (text: string, number: RegExp): boolean => (text.match(number)?.length ?? 0) > 1;
+
+const BEADS = /\d ?颗/g;
+
+const beadsIn = (text: string): number | null => (isRepeated(text, BEADS) ? null : numberBefore(text, '颗'));
 
 /** How large the finished piece gets, "(3.9 x 3.9 cm)": no number of cells. */
 const MEASURE = /\d+([.,]\d+)? ?([cm]m|厘米|毫米)? ?[xX×*] ?\d+([.,]\d+)? ?([cm]m|厘米|毫米|inch)/gi;
@@ -59,8 +64,7 @@ const MEASURE = /\d+([.,]\d+)? ?([cm]m|厘米|毫米)? ?[xX×*] ?\d+([.,]\d+)? ?
 /** What a line of text says of a chart of about the size found; null when it names none. */
 export function declaredIn(line: string, found: Size): DeclaredSize | null {
   const text = line.replace(MEASURE, '');
-  // In a legend, every code has its "×" and a number.
-  if ((text.match(/[xX×] ?\d/g)?.length ?? 0) > 1) return null;
+  if (isRepeated(text, /[xX×] ?\d/g) || isRepeated(text, BEADS)) return null;
   const total = beadsIn(text);
   const distance = ({ cols, rows }: Size) =>
     Math.max(Math.abs(cols - found.cols), Math.abs(rows - found.rows));
