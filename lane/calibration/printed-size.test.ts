@@ -71,6 +71,20 @@ test('a title doesn’t tell on which side of a figure without lines a photograp
   expect(settled).toMatchObject({ loc: { cols, rows }, isSizeDoubted: true });
 });
 
+test('a title brings back the part of a figure that lies beyond empty rows without lines', async () => {
+  const beads = new Int16Array(cols * rows).map((_, i) => (i >= 4 * cols && i < 10 * cols ? -1 : i % 3));
+  const { picture, truth } = chart(true, { lines: null, empty: 'paper', cell: 'square' }, beads);
+  const { originY, pitchY } = truth.lattice;
+  // Below there is room for as many rows.
+  const { rgb, w, h } = picture;
+  const page = { w, h: 2 * h, rgb: new Uint8Array(6 * w * h).fill(rgb[0]) };
+  page.rgb.set(rgb);
+  const lower = { ...truth.lattice, rows: rows - 10, originY: originY + 10 * pitchY };
+  const settled = await settleSize(ctx, sessions, page, lower, false);
+  expect(settled.loc).toMatchObject({ cols, rows });
+  expect(settled.loc.originY).toBeCloseTo(originY, 0);
+});
+
 test('rulers that are half hidden don’t make a grid too small for the beads that its title counts', async () => {
   const hidden = { printed: false, rulers: { ...NO_RULERS, top: true, bottom: true } };
   const { picture, truth } = chart(true, hidden, undefined, '30×24 8色 共 717 颗');

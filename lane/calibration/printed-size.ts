@@ -3,7 +3,7 @@ import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { PerAxis } from '../lattice/axis.ts';
 import { endsOnBarePaper, endsOnGrid } from '../lattice/edges/open-end.ts';
-import { fitsCodes, hasCodesBeside } from '../lattice/edges/printed-codes.ts';
+import { fitsCodes, hasCodesBeside, reachCodes } from '../lattice/edges/printed-codes.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
 import { dividedAs, sizedAs, withSingleCells } from './title-size.ts';
@@ -103,7 +103,11 @@ async function printedSizes(
   const holdsAll = byRulers !== null && byRulers.loc.cols * byRulers.loc.rows >= (title?.total ?? 0);
   const counted = holdsAll ? byRulers : null;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
-  if (title) return resized(image, loc, counted, title);
+  if (title) {
+    const reached = await reachCodes(model, image, loc, title);
+    const rulers = counted?.loc === loc ? { ...counted, loc: reached } : counted;
+    return resized(image, reached, rulers, title);
+  }
   // Rulers that only tell where the grid begins bear nothing out.
   const isSilent = counted?.loc === loc && !(counted.tells.X && counted.tells.Y);
   return counted && !isSilent ? [asTold(counted)] : [];

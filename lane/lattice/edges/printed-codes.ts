@@ -8,7 +8,6 @@ import { MARD } from '../../colour/mard.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../../image/types.ts';
 import {
-  type Axis,
   type AxisCells,
   type Box,
   cellsOf,
@@ -16,10 +15,11 @@ import {
   inward,
   type Lattice,
   other,
+  type Place,
   SIDES,
   type Span,
 } from '../axis.ts';
-import { geometryOf, gridOf } from '../geometry.ts';
+import { cutOut, geometryOf, gridOf } from '../geometry.ts';
 
 /** Gives back what a smaller box cut off on each side where beads' codes can be read. */
 export async function keepCodes(
@@ -58,22 +58,59 @@ export async function growOverCodes(
 ): Promise<Box> {
   const loc = geometryOf(lattice);
   const grown = copyBox(box);
-  const isCoded = async (axis: Axis, line: number): Promise<boolean> => {
-    const cells = cellsOf(axis, line, grown[other(axis)]).map((place) => cropPlace(image, loc, ...place));
-    const printed = cells.filter((cell) => !isBlank(cell));
-    const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
-    if (some.length < FEWEST) return false;
-    const { codes, empty } = await countCodes(model, some);
-    return codes >= FEWEST && codes >= CODED_LINE * (some.length - empty);
-  };
   for (const side of SIDES) {
     const { axis, end } = side;
     const outward = -inward(side);
+    const isCoded = (line: number) => isChartLine(model, image, loc, cellsOf(axis, line, grown[other(axis)]));
     let line = grown[axis][end] + outward;
-    while (line >= 0 && line < lattice[axis].count && (await isCoded(axis, line))) line += outward;
+    while (line >= 0 && line < lattice[axis].count && (await isCoded(line))) line += outward;
     grown[axis][end] = line - outward;
   }
   return grown;
+}
+
+/** Whether a line of cells is one of a chart's, with beads whose codes can be read. */
+async function isChartLine(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  line: readonly Place[],
+): Promise<boolean> {
+  const printed = line.map((place) => cropPlace(image, loc, ...place)).filter((cell) => !isBlank(cell));
+  const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
+  if (some.length < FEWEST) return false;
+  const { codes, empty } = await countCodes(model, some);
+  return codes >= FEWEST && codes >= CODED_LINE * (some.length - empty);
+}
+
+/**
+ * Lets a lattice that has fewer cells than its chart out to the furthest lines in which beads' codes can be read, also
+ * over empty ones; not where more lines than it lacks have codes, since some of those are a key's.
+ */
+export async function reachCodes(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  size: Pick<GridGeometry, 'cols' | 'rows'>,
+): Promise<GridGeometry> {
+  const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
+  for (const axis of ['X', 'Y'] as const) {
+    const { [axis]: span, [other(axis)]: across } = box;
+    const missing = (axis === 'X' ? size.cols : size.rows) - (span[1] + 1);
+    const reach = async (edge: number, outward: number) => {
+      let more = missing;
+      while (
+        more > 0 &&
+        !(await isChartLine(model, image, loc, cellsOf(axis, edge + more * outward, across)))
+      )
+        more--;
+      return Math.max(0, more);
+    };
+    const before = await reach(span[0], -1);
+    const after = await reach(span[1], 1);
+    if (before + after <= missing) box[axis] = [-before, span[1] + after];
+  }
+  return { ...loc, ...cutOut(gridOf(loc), box) };
 }
 
 /** Whether another size for a lattice would leave out lines where beads' codes can be read. */
