@@ -46,12 +46,24 @@ test.each([255, 26])(
   },
 );
 
+const FAINT: Rgb = [246, 246, 246];
+const FAINT_LINES = {
+  width: 1,
+  colour: FAINT,
+  boldEvery: 0,
+  boldWidth: 1,
+  boldColour: FAINT,
+  halfwayColour: null,
+};
+
 test.each([
-  ['a sheet’s wide margin is taken off where the table begins', 120, 17],
-  ['empty rows stay where the page goes on beyond them', 255, 22],
-])('%s', async (_, beyond, last) => {
+  ['a sheet’s wide margin is taken off where the table begins', null, 120, 17],
+  ['empty rows stay where the page goes on beyond them', null, 255, 22],
+  ['but not where lines run between empty cells of the chart only', FAINT_LINES, 255, 17],
+])('%s', async (_, lines, beyond, last) => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const { picture, lattice, chart, cols, rows } = draw({ lines: null, paper: [255, 255, 255] });
+  const look = { lines: lines && { ...lines, framed: false }, paper: [255, 255, 255] as Rgb };
+  const { picture, lattice, chart, cols, rows } = draw(look);
   const { pitch, origin } = lattice.Y;
   const h = origin + (rows + 9) * pitch;
   const rgb = new Uint8Array(3 * picture.w * h).fill(beyond);
@@ -63,12 +75,10 @@ test.each([
 
 test('empty outer cells stay where lines run between them, however faint', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const colour: Rgb = [246, 246, 246];
-  const lines = { width: 1, colour, boldEvery: 0, boldWidth: 1, boldColour: colour, halfwayColour: null };
   const { picture, lattice, chart } = draw({
     border: 1,
     paper: [255, 255, 255],
-    lines: { ...lines, framed: false },
+    lines: { ...FAINT_LINES, framed: false },
   });
   expect(await endAtBeads(cell, picture, lattice, chart)).toEqual(chart);
 });

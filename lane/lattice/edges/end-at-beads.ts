@@ -18,6 +18,7 @@ import {
 } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
 import { geometryOf } from '../geometry.ts';
+import { endWithLines } from './empty-lines.ts';
 import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';
 
@@ -31,7 +32,7 @@ const BARE = 0.25;
 const SAME_PAPER = 12;
 /** A photographed sheet is nowhere as bright as elsewhere, but differs by less. */
 const OTHER_GROUND = 18;
-/** More lines of bare paper are the chart's own empty ones, unless the sheet ends there. */
+/** More lines of bare paper are the chart's own empty ones, unless the sheet ends there, or lines that run inside do. */
 const MARGIN = 2;
 /** So many cells show a large chart's empty ones, too. */
 const LOOKS = 800;
@@ -88,7 +89,10 @@ export async function endAtBeads(
     const { axis, end } = side;
     if (isEmptyLine(image, lattice, kept, axis, box[axis][end])) continue;
     const isSheetsEnd = endsWithPaper(page, lattice[axis].count, box[axis], kept[other(axis)], side);
-    kept[axis][end] = await findEnd(model, page, box[axis], kept[other(axis)], side, isSheetsEnd);
+    const found = await findEnd(model, page, box[axis], kept[other(axis)], side);
+    const isOwn =
+      found.isBare && !isSheetsEnd && !endWithLines(image, lattice, ...partedAt(kept, side, found.edge));
+    if (!isOwn) kept[axis][end] = found.edge;
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
 }
@@ -118,15 +122,23 @@ function endsWithPaper({ cut, paper }: Page, count: number, span: Span, across: 
   return places.filter(isPaper).length < places.length / 2;
 }
 
-/** The outermost line of a span's side that belongs to the chart. */
+/** A box up to its new edge on a side, and what lies beyond. */
+function partedAt(box: Box, side: Side, edge: number): [inner: Box, outer: Box] {
+  const { axis, end } = side;
+  const [inner, outer] = [copyBox(box), copyBox(box)];
+  inner[axis][end] = edge;
+  outer[axis][1 - end] = edge - inward(side);
+  return [inner, outer];
+}
+
+/** The outermost line with beads on a span's side, and whether beyond it lie more empty lines than a margin has. */
 async function findEnd(
   model: ModelSession,
   page: Page,
   span: Span,
   across: Span,
   side: Side,
-  isSheetsEnd: boolean,
-): Promise<number> {
+): Promise<{ edge: number; isBare: boolean }> {
   let edge = span[side.end];
   let bare = 0;
   let foreign = 0;
@@ -138,8 +150,7 @@ async function findEnd(
     if (holds === 'bare paper') bare++;
     else foreign++;
   }
-  const isOwn = !page.hasOwnGround && !isSheetsEnd && !foreign && bare > MARGIN;
-  return isOwn ? span[side.end] : edge;
+  return { edge, isBare: !page.hasOwnGround && !foreign && bare > MARGIN };
 }
 
 /** What an outer line of cells holds. */
