@@ -21,6 +21,7 @@ import { growOverMarks } from './edges/marked-cells.ts';
 import { growOverGround } from './edges/own-ground.ts';
 import { growOverCodes, keepCodes } from './edges/printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './edges/running-lines.ts';
+import { cutToFrame } from './edges/thick-frame.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
@@ -128,7 +129,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const loc = {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-    isSure: isBorneOut && ended.isWhole && pitchLead(ctx.run) >= SURE_PITCH,
+    isSure: (ended.isFramed || (isBorneOut && ended.isWhole)) && pitchLead(ctx.run) >= SURE_PITCH,
     isAgreed: isBorneOut && judged.clearness >= RATHER_CLEAR,
     modelled: cutOut(lattice, maskBox),
   };
@@ -141,6 +142,8 @@ interface Ended {
   isLined: boolean;
   /** Nobody doubts that it holds all of the grid. */
   isWhole: boolean;
+  /** A thick frame, inside which it lies, tells where it ends. */
+  isFramed: boolean;
 }
 
 /** Moves a box's edges to where the chart's lines or beads end. */
@@ -162,9 +165,16 @@ async function settleEdges(
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
-  const settled = lined ? grown : growOverGround(image, lattice, grown);
+  const whole = lined ? grown : growOverGround(image, lattice, grown);
+  const framed = cutToFrame(image, lattice, whole);
+  const settled = framed ?? whole;
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
-  return { box: settled, isLined: lined !== null && isSameBox(ended, box), isWhole };
+  return {
+    box: settled,
+    isLined: lined !== null && isSameBox(ended, box),
+    isWhole,
+    isFramed: framed !== null,
+  };
 }
 
 const phaseOf = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, origin];

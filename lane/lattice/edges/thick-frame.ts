@@ -1,0 +1,98 @@
+import { luma709 } from '../../image/luma.ts';
+import type { PixelImage } from '../../image/types.ts';
+import {
+  type Axis,
+  type Box,
+  type Lattice,
+  other,
+  type PerAxis,
+  SIDES,
+  type Side,
+  type Span,
+  strides,
+} from '../axis.ts';
+
+/** A border is looked at beside the middle of each cell, away from those that cross it. */
+const ALONG = [0.25, 0.4, 0.6, 0.75];
+/** How far it may lie off its place, and how far from it the cells beside it are seen, in pitches. */
+const SLACK = 0.08;
+const BESIDE = 0.16;
+/** A frame is darker than what lies beside it by so many levels of brightness; a sheet's own lines are paler. */
+const DARK = 110;
+/** Nearly all along its sides, and nearly nowhere beyond them. */
+const ALL = 0.9;
+const FEW = 0.05;
+/** A smaller part of the box may be anything. */
+const LONG = 0.3;
+
+/**
+ * The part of a box inside a thick frame. In a spreadsheet lines run on all around a chart, and notes or its key may stand
+ * there; bold lines within a grid go on beyond the corners where they meet. Null where there is none.
+ */
+export function cutToFrame(image: PixelImage, lattice: Lattice, box: Box): Box | null {
+  const borders = { X: measureDarkness(image, lattice, 'X'), Y: measureDarkness(image, lattice, 'Y') };
+  const X = findSides(box, 'X', borders.X);
+  const Y = findSides(box, 'Y', borders.Y);
+  return X && Y && isFrame(box, { X, Y }, borders) ? { X, Y } : null;
+}
+
+/** How much darker a border is than the cells before and after it. */
+type Darkness = (line: number, across: number) => readonly [number, number];
+
+const isLine = (sides: readonly [number, number]): boolean => Math.min(...sides) >= DARK;
+
+/** The cells between the first and the last line that is dark along a good part of the box. */
+function findSides(box: Box, axis: Axis, darkness: Darkness): Span | null {
+  const across = range(box[other(axis)]);
+  const isLong = (line: number) =>
+    across.filter((cell) => isLine(darkness(line, cell))).length >= LONG * across.length;
+  const [first, last] = box[axis];
+  const lines = range([first, last + 1]).filter(isLong);
+  return lines.length < 2 ? null : [lines[0], lines[lines.length - 1] - 1];
+}
+
+function isFrame(box: Box, frame: Box, borders: PerAxis<Darkness>): boolean {
+  // Beads inside may be as dark as the frame.
+  const isSide = ({ axis, end }: Side): boolean => {
+    const across = range(frame[other(axis)]);
+    const dark = across.filter((cell) => borders[axis](frame[axis][end] + end, cell)[end] >= DARK);
+    return dark.length >= ALL * across.length;
+  };
+  const beyond = (['X', 'Y'] as const).flatMap((axis) =>
+    range([box[axis][0], box[axis][1] + 1]).flatMap((line) =>
+      range(box[other(axis)])
+        .filter((cell) => !isOn(frame, axis, line, cell))
+        .map((cell) => isLine(borders[axis](line, cell))),
+    ),
+  );
+  return beyond.length > 0 && beyond.filter(Boolean).length <= FEW * beyond.length && SIDES.every(isSide);
+}
+
+function isOn(frame: Box, axis: Axis, line: number, cell: number): boolean {
+  const [first, last] = frame[axis];
+  const [from, to] = frame[other(axis)];
+  return line >= first && line <= last + 1 && cell >= from && cell <= to;
+}
+
+const range = ([first, last]: Span): number[] =>
+  Array.from({ length: last - first + 1 }, (_, i) => first + i);
+
+function measureDarkness({ rgb, w, h }: PixelImage, lattice: Lattice, axis: Axis): Darkness {
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  const { pitch, origin } = lattice[axis];
+  const cells = lattice[other(axis)];
+  const slack = Math.max(1, Math.round(SLACK * pitch));
+  const beside = slack + Math.max(2, Math.round(BESIDE * pitch));
+  const within = (place: number, length: number) => Math.max(0, Math.min(length - 1, Math.round(place)));
+  return (line, cell) => {
+    const middle = Math.round(origin + line * pitch);
+    const sides = ALONG.map((share) => {
+      const across = within(cells.origin + (cell + share) * cells.pitch, acrossSize) * acrossStep;
+      const light = (place: number) => luma709(rgb, 3 * (within(place, size) * step + across));
+      let darkest = 255;
+      for (let at = middle - slack; at <= middle + slack; at++) darkest = Math.min(darkest, light(at));
+      return [light(middle - beside) - darkest, light(middle + beside) - darkest];
+    });
+    return [Math.min(...sides.map(([before]) => before)), Math.min(...sides.map(([, after]) => after))];
+  };
+}
