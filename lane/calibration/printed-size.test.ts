@@ -38,12 +38,16 @@ const ctx = createContext({ ...nodeHost, env: {} });
 const sessions = await getSessions(ctx);
 const titled = chart(true);
 const { lattice } = titled.truth;
-const { cols, rows, pitchX, pitchY, originX } = lattice;
+const { cols, rows, pitchX, pitchY, originX, originY } = lattice;
 
 test.each([
   [
     'that lacks columns which the boundary model saw',
     { cols: 25, originX: originX + 5 * pitchX, modelled: lattice },
+  ],
+  [
+    'of which the boundary model saw as many rows, but one further up',
+    { rows: rows + 1, originY: originY - pitchY, modelled: { ...lattice, originY: originY - pitchY } },
   ],
   ['with too many rows in the same place', { rows: 28, pitchY: (pitchY * rows) / 28 }],
   ['that took four cells for one', { cols: 15, rows: 12, pitchX: 2 * pitchX, pitchY: 2 * pitchY }],

@@ -42,20 +42,25 @@ export async function settleSize(
   // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
   const isAgreedOn = ({ cols, rows }: GridGeometry) =>
     loc.isAgreed === true && cols === loc.cols && rows === loc.rows;
+  let likeliest: SettledSize | null = null;
   try {
     for (const claim of await printedSizes(ctx, cell, image, loc, isPhoto)) {
       const isNew = claim.loc !== loc;
       if (isNew && !(isInPicture(image, claim.loc) && (await keepsCodes(cell, image, loc, claim.loc))))
         continue;
       const isSure = claim.isWhole && (!isPhoto || (await isPlaced(cell, image, claim)));
-      return {
+      const settled = {
         loc: { ...claim.loc, rocrFixed: true, isSure },
         isSizeDoubted: isPhoto && !isSure && !isAgreedOn(claim.loc),
       };
+      // On a photograph the next claim may lie better on the grid.
+      if (isSure || !isPhoto) return settled;
+      likeliest ??= settled;
     }
   } catch (error) {
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
   }
+  if (likeliest) return likeliest;
   const isDoubted = isPhoto ? !isAgreedOn(loc) : endsOnBarePaper(image, loc);
   return { loc, isSizeDoubted: isDoubted || ctx.run.title !== null };
 }
@@ -136,13 +141,18 @@ function resized(
     }));
   const size = { cols, rows };
   const start = startOf(found, counted, size);
+  // As many cells as were modelled can still be others than the lines and beads seen later on speak for.
   const isOpen = {
-    X: start.cols !== cols && !counted?.begins.X,
-    Y: start.rows !== rows && !counted?.begins.Y,
+    X: (start.cols !== cols || found.cols !== cols) && !counted?.begins.X,
+    Y: (start.rows !== rows || found.rows !== rows) && !counted?.begins.Y,
   };
   if (!isOpen.X && !isOpen.Y) return [{ loc: { ...start, ...size }, isWhole: true }];
   const divided = dividedAs(image, start, size);
-  const likely = [sizedAs(image, start, size), { ...start, ...size }];
+  const likely = [
+    sizedAs(image, start, size),
+    { ...start, ...size },
+    start !== found && sizedAs(image, found, size),
+  ];
   return [
     ...(divided ? [{ loc: divided, isWhole: true }] : []),
     ...likely.flatMap((loc) => (loc ? [{ loc, isWhole: true, isOpen }] : [])),

@@ -16,7 +16,7 @@ const isPeg = (i: number) => Math.hypot(((i / 3) % 32) - 16, i / 96 - 16) < 4;
  * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, "+" a bead's colour, ":" a checked ground, a
  * little stronger for "%", "o" a peg. Rows not given are full of beads.
  */
-function linesOf(top: string[], inner = '#', doubtful = NONE) {
+function linesOf(top: string[], inner = '#', doubtful = NONE, isPhoto = false) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
@@ -30,7 +30,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', 0: 'G0' })[kind] ?? null);
   const logits = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
-  return findForeignLines(cells, codes, logits, 12, doubtful);
+  return findForeignLines(cells, codes, logits, 12, doubtful, isPhoto);
 }
 
 test.each<[string, string[], object]>([
@@ -50,6 +50,10 @@ test.each<[string, string[], object]>([
   ['numbers behind a bead stay', ['....#.......', '111111111111'], NONE],
 ])('%s', (_, top, expected) => {
   expect(linesOf(top)).toEqual(expected);
+});
+
+test('on a photograph light and moiré colour empty cells, too', () => {
+  expect(linesOf(['..++++++....'], '#', NONE, true)).toEqual(NONE);
 });
 
 test('an outer row in which a checked ground looks stronger is no ruler', () => {

@@ -54,6 +54,7 @@ export function findForeignLines(
   logits: CellLogits | null,
   cols: number,
   doubtful: OuterLines,
+  isPhoto = false,
 ): OuterLines {
   const rows = codes.length / cols;
   const inner = cellsInside(deeper(doubtful, MAX_LINES), cols, rows);
@@ -74,8 +75,9 @@ export function findForeignLines(
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   const isBand = bandTest(cells, codes, empty, print);
   const isLeftOver = leftOverTest(cells, codes, inner);
+  // Light and a screen's stripes colour a photograph's empty cells.
   const isForeign = (line: readonly number[]): boolean =>
-    isLeftOver(line) || (!areMarked && (isRuler(line, isBead, print) || isBand(line)));
+    (!isPhoto && isLeftOver(line)) || (!areMarked && (isRuler(line, isBead, print) || isBand(line)));
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
   const isPaper = paperTest(cells, codes, empty);
   for (const side of open) {

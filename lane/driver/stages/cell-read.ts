@@ -21,8 +21,10 @@ const SOFTENED = 22;
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { sessions, picture, grid, given, marks } = run;
   if (marks.grid) return;
-  const { isSure, rulerFixed, rocrFixed } = grid.loc;
-  const isSettled = given || isSure || rulerFixed || rocrFixed || !ctx.setting('TOP_RULER_TRIM');
+  const { isSure, isAgreed, rulerFixed, rocrFixed } = grid.loc;
+  // On a photograph, moiré in empty cells looks like a ruler's print.
+  const isLined = isAgreed && picture.taken !== null;
+  const isSettled = given || isSure || isLined || rulerFixed || rocrFixed || !ctx.setting('TOP_RULER_TRIM');
   const doubtful = isSettled ? NO_LINES : linesAround(run);
   const paper = ctx.setting('WM_GATE') ? estimatePaperBase(picture, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
@@ -60,7 +62,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     routeRate: read.routeRate,
   });
   if (!isSettled) {
-    const lines = cutForeignLines(grid, doubtful);
+    const lines = cutForeignLines(grid, doubtful, picture.taken !== null);
     // What bore out a photographed chart's size did so for the one found.
     const isAsFound = grid.loc.cols === found.cols && grid.loc.rows === found.rows;
     if (picture.taken && !isAsFound) grid.isSizeDoubted = true;
@@ -118,9 +120,9 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 });
 
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
-function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
+function cutForeignLines(grid: RunGrid, doubtful: OuterLines, isPhoto: boolean): OuterLines {
   const { loc, cells, colours, asRead, logits } = grid;
-  const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
+  const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful, isPhoto);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return lines;
   const isKept = new Set(kept);

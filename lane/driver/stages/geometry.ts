@@ -42,7 +42,9 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
       const onSharp = picture.taken ? [{ soft: picture }] : [];
       loc = (await findReadable(sessions.cell, picture, loc, locateAgain, onSharp)) ?? loc;
     }
-    if (run.picture.taken && isLattice(loc)) loc = await flatten(ctx, run, loc);
+    // A screen's stripes bend where it doesn't.
+    const mayBend = run.picture.taken !== null && !showsStripes(run.picture);
+    if (mayBend && isLattice(loc)) loc = await flatten(ctx, run, loc);
     if (!loc) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in loc) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
     const { picture } = run;
