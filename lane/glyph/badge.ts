@@ -7,6 +7,7 @@ import {
   erode,
   type InkMask,
   inkBox,
+  inkByLevel,
   inkComponents,
   maxLineRun,
   otsuT,
@@ -95,9 +96,7 @@ function inkMask(
   const learnt = grey.subarray(0, w * learnRows);
   const bright = learnt.reduce((count, level) => (level > threshold ? count + 1 : count), 0);
   const lightText = bright < learnt.length - bright;
-  const ink = Uint8Array.from(grey, (level) =>
-    Number(lightText ? level > threshold + 2 : level < threshold - 2),
-  );
+  const ink = inkByLevel(grey, (level) => Number(lightText ? level > threshold + 2 : level < threshold - 2));
   return { ink, w, h, threshold, lightText };
 }
 

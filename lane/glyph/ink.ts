@@ -20,6 +20,13 @@ export const sharesColumn = (a: PixelBox, b: PixelBox): boolean => a.x0 <= b.x1 
 export const overlaps = (a: PixelBox, b: PixelBox): boolean =>
   sharesColumn(a, b) && a.y0 <= b.y1 && b.y0 <= a.y1;
 
+/** Each level's kind of ink, 0 for paper. `Uint8Array.from` takes ten times as long, and masks cover whole pages. */
+export function inkByLevel(levels: ArrayLike<number>, kindOf: (level: number) => number): Uint8Array {
+  const ink = new Uint8Array(levels.length);
+  for (let i = 0; i < ink.length; i++) ink[i] = kindOf(levels[i]);
+  return ink;
+}
+
 export const countInk = (ink: Uint8Array): number => ink.reduce((sum, value) => sum + value, 0);
 
 /** The smallest box around the ink in columns `from` to `to`, or null where there is none. */
@@ -124,12 +131,15 @@ interface Runs {
   firsts: Int32Array;
 }
 
+const doubled = (list: Int32Array): Int32Array<ArrayBuffer> => {
+  const larger = new Int32Array(2 * list.length);
+  larger.set(list);
+  return larger;
+};
+
 /** Whole runs are joined with those above them: a page has far fewer of them than pixels. */
 function joinedRuns(ink: ArrayLike<number>, w: number, h: number, diagonal: boolean): Runs {
-  const count = countRuns(ink, w, h);
-  const starts = new Int32Array(count);
-  const ends = new Int32Array(count);
-  const firsts = new Int32Array(count).map((_, run) => run);
+  let [starts, ends, firsts] = [new Int32Array(256), new Int32Array(256), new Int32Array(256)];
   const reach = Number(diagonal);
   let run = 0;
   let above = 0;
@@ -138,9 +148,11 @@ function joinedRuns(ink: ArrayLike<number>, w: number, h: number, diagonal: bool
     const rowEnd = (y + 1) * w;
     for (let pixel = y * w; pixel < rowEnd; pixel++) {
       if (!(ink[pixel] > 0)) continue;
+      if (run === starts.length) [starts, ends, firsts] = [starts, ends, firsts].map(doubled);
       starts[run] = pixel;
       while (pixel < rowEnd && ink[pixel] > 0) pixel++;
       ends[run] = pixel;
+      firsts[run] = run;
       while (above < rowStart && ends[above] + w + reach <= starts[run]) above++;
       for (let other = above; other < rowStart && starts[other] + w < pixel + reach; other++) {
         const a = firstOf(firsts, other);
@@ -151,20 +163,7 @@ function joinedRuns(ink: ArrayLike<number>, w: number, h: number, diagonal: bool
     }
     above = rowStart;
   }
-  return { starts, ends, firsts };
-}
-
-function countRuns(ink: ArrayLike<number>, w: number, h: number): number {
-  let count = 0;
-  for (let y = 0; y < h; y++) {
-    let wasInk = false;
-    for (let pixel = y * w; pixel < (y + 1) * w; pixel++) {
-      const isInk = ink[pixel] > 0;
-      if (isInk && !wasInk) count++;
-      wasInk = isInk;
-    }
-  }
-  return count;
+  return { starts: starts.subarray(0, run), ends, firsts };
 }
 
 /** The first of all runs that one hangs together with; the way there is cut short for the next time. */

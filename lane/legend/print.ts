@@ -1,4 +1,4 @@
-import { boxSize, type InkMask, inkBox, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type InkMask, inkBox, inkByLevel, inkComponents, type PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Block } from './blocks.ts';
 import { findInk } from './code-cell.ts';
@@ -67,9 +67,8 @@ export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLi
   // A block is plain: whatever differs from it is print.
   const levels = distances.slice().sort();
   const contrast = levels[Math.floor(0.98 * levels.length)];
-  const ink = Uint8Array.from(distances, (distance) =>
-    distance > Math.max(50, 0.3 * contrast) ? INK : distance > Math.max(35, 0.15 * contrast) ? TRACE : 0,
-  );
+  const [print, trace] = [Math.max(50, 0.3 * contrast), Math.max(35, 0.15 * contrast)];
+  const ink = inkByLevel(distances, (distance) => (distance > print ? INK : distance > trace ? TRACE : 0));
   const mask = { ink, w: width, h: height };
   // Frames and the paper behind round corners touch the edge.
   const lines = linesOf(mask, true);
@@ -112,7 +111,7 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
       ? glyph.y0 === 0 && glyph.y1 === h - 1
       : glyph.x0 <= 1 || glyph.y0 <= 1 || glyph.x1 >= w - 2 || glyph.y1 >= h - 2;
   const parts = inkComponents(
-    ink.map((value) => Number(value === INK)),
+    inkByLevel(ink, (value) => Number(value === INK)),
     w,
     h,
   )

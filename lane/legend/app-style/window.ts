@@ -1,4 +1,4 @@
-import { boxSize, type InkMask, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type InkMask, inkByLevel, type PixelBox } from '../../glyph/ink.ts';
 import { partLevels } from '../../glyph/minority-ink.ts';
 import type { PixelImage } from '../../image/types.ts';
 
@@ -26,8 +26,6 @@ export function levelsIn({ rgb, w: imageW }: PixelImage, box: PixelBox): Float64
 export function clearPrint(image: PixelImage, box: PixelBox): InkMask & { isLight: boolean } {
   const levels = levelsIn(image, box);
   const { threshold, isLight } = partLevels(levels);
-  const ink = Uint8Array.from(levels, (level) =>
-    Number(isLight ? level > threshold + 2 : level < threshold - 2),
-  );
+  const ink = inkByLevel(levels, (level) => Number(isLight ? level > threshold + 2 : level < threshold - 2));
   return { ink, ...boxSize(box), isLight };
 }

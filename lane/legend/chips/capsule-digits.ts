@@ -2,7 +2,14 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cutDigits } from '../../glyph/cut-digits.ts';
 import { mkCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import {
+  boxSize,
+  type InkComponent,
+  type InkMask,
+  inkByLevel,
+  inkComponents,
+  type PixelBox,
+} from '../../glyph/ink.ts';
 import { minorityInk, partLevels } from '../../glyph/minority-ink.ts';
 import { luma601, lumaIn } from '../../image/luma.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
@@ -82,7 +89,7 @@ function findPrint(
   if (!parts.length && isMended) {
     // Print that hardly differs from its chip is lost beside a white corner.
     const { threshold, isLight } = partLevels(middleOf(levels, w, h));
-    mask = { w, h, ink: Uint8Array.from(levels, (level) => Number(level > threshold === isLight)) };
+    mask = { w, h, ink: inkByLevel(levels, (level) => Number(level > threshold === isLight)) };
     parts = partsOf(mask);
   }
   return { mask, parts: (isMended ? joinStacked(parts) : parts).sort((a, b) => a.x0 - b.x0) };

@@ -46,9 +46,10 @@ export function isChipPixel(rgb: Uint8Array, i: number, paper = WHITE): boolean 
 
 /** The commonest colour of a part of a page, if it is bright enough to be paper. */
 function paperOf({ rgb, w }: PixelImage, [left, right]: Span, [top, end]: Span): Rgb {
-  const pixels: number[] = [];
-  for (let y = top; y <= end; y += 3) {
-    for (let x = left; x <= right; x += 3) pixels.push(y * w + x);
+  const [columns, rows] = [Math.floor((right - left) / 3) + 1, Math.floor((end - top) / 3) + 1];
+  const pixels = new Int32Array(Math.max(0, columns) * Math.max(0, rows));
+  for (let y = top, i = 0; y <= end; y += 3) {
+    for (let x = left; x <= right; x += 3) pixels[i++] = y * w + x;
   }
   const shadeOf = (pixel: number) =>
     ((rgb[3 * pixel] >> 3) << 10) | ((rgb[3 * pixel + 1] >> 3) << 5) | (rgb[3 * pixel + 2] >> 3);
@@ -57,7 +58,7 @@ function paperOf({ rgb, w }: PixelImage, [left, right]: Span, [top, end]: Span):
   const commonest = counts.indexOf(counts.reduce((most, count) => Math.max(most, count)));
   const paper = medianColour(
     { rgb },
-    Int32Array.from(pixels.filter((pixel) => shadeOf(pixel) === commonest)),
+    pixels.filter((pixel) => shadeOf(pixel) === commonest),
   );
   return Math.min(...paper) < 190 ? WHITE : paper;
 }

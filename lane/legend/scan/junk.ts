@@ -17,7 +17,7 @@ export function junkInk(image: PixelImage, box: PixelBox): InkShares {
   const sums = pixelsIn(image, box).map((pixel) => rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2]);
   if (!sums.length) return { fill360: 0, white: 1, fill720: 0 };
   const share = (matches: (sum: number) => boolean) =>
-    Math.round((sums.filter(matches).length / sums.length) * 1e4) / 1e4;
+    Math.round((sums.reduce((count, sum) => count + Number(matches(sum)), 0) / sums.length) * 1e4) / 1e4;
   return {
     fill360: share((sum) => sum < 360),
     white: share((sum) => sum > 740),

@@ -1,4 +1,11 @@
-import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import {
+  boxSize,
+  type InkComponent,
+  type InkMask,
+  inkByLevel,
+  inkComponents,
+  type PixelBox,
+} from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { bodyColour } from '../chips/body.ts';
@@ -50,7 +57,7 @@ function lineOf({ ink, w, h }: InkMask, levels: Float32Array, pieces: readonly I
     (most, level, i) => (ink[i] ? Math.max(most, Math.abs(level - ground)) : most),
     0,
   );
-  const traces = Uint8Array.from(levels, (level) => Number(Math.abs(level - ground) > 0.25 * contrast));
+  const traces = inkByLevel(levels, (level) => Number(Math.abs(level - ground) > 0.25 * contrast));
   const line = unite(pieces);
   takeInTraces({ ink: traces, w, h }, line);
   return line;

@@ -1,7 +1,14 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cutDigits } from '../../glyph/cut-digits.ts';
-import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import {
+  boxSize,
+  type InkComponent,
+  type InkMask,
+  inkByLevel,
+  inkComponents,
+  type PixelBox,
+} from '../../glyph/ink.ts';
 import { type LevelSides, minorityInk } from '../../glyph/minority-ink.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
@@ -122,7 +129,7 @@ function faintPrint(
   let best: { mask: InkMask; pieces: InkComponent[] } | null = null;
   for (let probe = 0; probe < 6; probe++) {
     const middle = Math.floor((low + high) / 2);
-    const mask = { ink: Uint8Array.from(levels, (level) => Number(level <= middle)), w, h };
+    const mask = { ink: inkByLevel(levels, (level) => Number(level <= middle)), w, h };
     const pieces = piecesOf(mask);
     const inked = pieces.reduce((sum, { pts }) => sum + pts.length, 0);
     const isClean =
