@@ -4,7 +4,7 @@ import { testContext } from '../core/testing.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour } from './clean-up.ts';
 import { colorConsensus } from './consensus.ts';
-import { trimLegend } from './legend-trim.ts';
+import { isNamedBeneath, trimLegend } from './legend-trim.ts';
 import { cellMedian } from './patch.ts';
 import { emptyCell } from './testing.ts';
 
@@ -93,6 +93,15 @@ test.each([
       trimmed: rows.length - kept,
       filled: kept * 10,
     });
+});
+
+test('a grid whose codes are nearly all named by the chips beneath it holds no legend', () => {
+  const codes = ['A1', 'A2', null, 'A3', 'A1', 'A4'];
+  expect([null, { chipCount: 2 }, { chipCount: 3 }].map((chips) => isNamedBeneath(chips, codes))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });
 
 test('a spray of misread codes becomes the majority of its colour', () => {

@@ -20,6 +20,13 @@ export interface TrimmedGrid {
   filled?: number;
 }
 
+/** A key so long names a chart's codes; the rest of them may be misread. */
+const WHOLE_KEY = 0.7;
+
+/** Whether a key of chips beneath a grid names its codes, so that it holds no legend. */
+export const isNamedBeneath = (chips: { chipCount: number } | null, codes: CellCodes): boolean =>
+  chips !== null && chips.chipCount >= WHOLE_KEY * countCodes(codes);
+
 /** Cuts off a legend that the lattice ran on into. Without one the very list of codes comes back. */
 export function trimLegend(
   { host }: EngineContext,

@@ -85,3 +85,8 @@ test('of two lines beyond the box the inner one can belong to the chart alone', 
   expect(linesOf(['............', '######......'], '#', { ...NONE, top: 2 })).toEqual({ ...NONE, top: 1 });
   expect(linesOf(['##..##......', '######......'], '#', { ...NONE, top: 2 })).toEqual(NONE);
 });
+
+test('beads beyond an empty line bring that into the chart, a single one doesn’t', () => {
+  expect(linesOf(['######......', '............'], '#', { ...NONE, top: 2 })).toEqual(NONE);
+  expect(linesOf(['#...........', '............'], '#', { ...NONE, top: 2 })).toEqual({ ...NONE, top: 2 });
+});

@@ -64,11 +64,19 @@ export function findForeignLines(
   );
   const print = printSigns(cells, codes, logits, empty);
   const foreign = { ...doubtful };
+  // Beyond an empty line a single code may be anything.
+  const isCoded = (line: readonly number[]) =>
+    line.filter(print.isIn).length >= MIN_BEADS && print.isCodes(line);
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
   for (const side of SIDES) {
-    const innermost = () => outerLine(side, { ...foreign, [side]: foreign[side] - 1 }, cols, rows);
-    while (foreign[side] && holdsBeads(innermost(), isInnerBead, print)) foreign[side]--;
+    const outside = (lines: number) =>
+      outerLine(side, { ...foreign, [side]: foreign[side] - lines }, cols, rows);
+    for (;;) {
+      if (foreign[side] && holdsBeads(outside(1), isInnerBead, print)) foreign[side]--;
+      else if (foreign[side] > 1 && isCoded(outside(2))) foreign[side] -= 2;
+      else break;
+    }
   }
 
   const areMarked = empty.filter(print.isIn).length > MAX_MARKED * empty.length;

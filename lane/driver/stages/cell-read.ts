@@ -1,6 +1,6 @@
 import { nameBlackBeads } from '../../cells/black-beads.ts';
 import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
-import { type TrimmedGrid, trimLegend } from '../../cells/legend-trim.ts';
+import { isNamedBeneath, type TrimmedGrid, trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
@@ -9,7 +9,7 @@ import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { chipStripFind } from '../../legend/chips/find-strip.ts';
+import { type ChipStrip, chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
 import { clearlyNamed } from '../../legend/chips/named.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
@@ -69,15 +69,17 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     // Beads fill all that was added on a side: there may be more.
     if (SIDES.some((side) => doubtful[side] === MISSED && lines[side] === 0)) return cellRead(ctx, run);
   }
-  const { codes, rows, trimmed, filled } = trimmedRead(ctx, grid);
+  const { codes, rows, trimmed, filled } = trimmedRead(ctx, grid, chips);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
   const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < endOf(found, found.rows);
   grid.chips = isShorter ? mergeStripRows(chips, chipStripFind(ctx, picture, { ...grid.loc, rows })) : chips;
 }
 
-/** Where the chart's size is known, outlying beads are no legend. */
-const trimmedRead = (ctx: EngineContext, { asRead, loc }: RunGrid): TrimmedGrid =>
-  loc.isSure ? { codes: asRead, rows: loc.rows, trimmed: 0 } : trimLegend(ctx, asRead, loc.cols, loc.rows);
+/** Where the chart's size is known, or its key elsewhere, outlying beads are no legend. */
+const trimmedRead = (ctx: EngineContext, { asRead, loc }: RunGrid, chips: ChipStrip | null): TrimmedGrid =>
+  loc.isSure || isNamedBeneath(chips, asRead)
+    ? { codes: asRead, rows: loc.rows, trimmed: 0 }
+    : trimLegend(ctx, asRead, loc.cols, loc.rows);
 
 const endOf = ({ originY, pitchY }: GridGeometry, rows: number): number => originY + rows * pitchY;
 

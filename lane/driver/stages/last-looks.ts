@@ -9,7 +9,7 @@ import { purifyKey } from '../../cells/last-looks/key-purity.ts';
 import { readSmallCells } from '../../cells/last-looks/second-opinion.ts';
 import { emptyStrokes } from '../../cells/last-looks/strokes.ts';
 import { mendWatermarked } from '../../cells/last-looks/watermark-pocket.ts';
-import { trimLegend } from '../../cells/legend-trim.ts';
+import { isNamedBeneath, trimLegend } from '../../cells/legend-trim.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
 import { welcome } from './welcome.ts';
@@ -29,7 +29,7 @@ export function purity(ctx: EngineContext, { grid, legend }: RecognitionRun): vo
 
 /** What was misread in a legend or ruler below the pattern may have hidden the gap above it until now. */
 export function secondTrim(ctx: EngineContext, { grid }: RecognitionRun): void {
-  if (!ctx.setting('LEG_TRIM2') || grid.loc.isSure) return;
+  if (!ctx.setting('LEG_TRIM2') || grid.loc.isSure || isNamedBeneath(grid.chips, grid.codes)) return;
   const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.codes, grid.loc.cols, grid.rows);
   if (trimmed) Object.assign(grid, { codes, rows, filled, trimmed: grid.trimmed + trimmed });
 }
