@@ -2,7 +2,7 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { PerAxis } from '../lattice/axis.ts';
-import { endsOnBarePaper, endsOnGrid } from '../lattice/edges/open-end.ts';
+import { endsOnBarePaper, endsOnGrid, movedOntoGrid } from '../lattice/edges/open-end.ts';
 import { fitsCodes, hasCodesBeside, reachCodes } from '../lattice/edges/printed-codes.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
@@ -49,9 +49,10 @@ export async function settleSize(
       if (isNew && !(isInPicture(image, claim.loc) && (await keepsCodes(cell, image, loc, claim.loc))))
         continue;
       const isSure = claim.isWhole && (!isPhoto || (await isPlaced(cell, image, claim)));
+      const placed = isSure && !isPhoto ? await movedOntoGrid(cell, image, claim.loc) : claim.loc;
       const settled = {
-        loc: { ...claim.loc, rocrFixed: true, isSure },
-        isSizeDoubted: isPhoto && !isSure && !isAgreedOn(claim.loc),
+        loc: { ...placed, rocrFixed: true, isSure },
+        isSizeDoubted: !isSure && (isPhoto ? !isAgreedOn(claim.loc) : isNew),
       };
       // On a photograph the next claim may lie better on the grid.
       if (isSure || !isPhoto) return settled;

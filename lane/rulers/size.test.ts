@@ -36,6 +36,7 @@ const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf
 test.each([
   ['a table taken for cells', -4, -2, 41, 33],
   ['two columns and a row too few', 1, 0, 28, 23],
+  ['a ring of cells too few', 1, 1, 28, 22],
 ])('rulers correct a lattice with %s', async (_, left, top, cols, rows) => {
   const { picture, truth } = chart(true);
   const { originX, originY, pitchX, pitchY } = truth.lattice;

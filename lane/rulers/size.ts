@@ -21,6 +21,7 @@ const PLACES = [
   [2, 3],
   [3, 3],
   [4, 3],
+  [-1, 1],
 ];
 
 /** A lattice as the rulers around it have it. */
@@ -81,12 +82,14 @@ async function findRulers(
 }
 
 /** Which cells the grid has as its rulers tell, and how surely. */
-function settle({ cols, rows }: GridGeometry, rulers: PerAxis<readonly NumberedLine[]>) {
+function settle({ cols, rows, isAgreed }: GridGeometry, rulers: PerAxis<readonly NumberedLine[]>) {
+  // A few numbers far apart may be a key's: they don't move a lattice that all else agrees on.
+  const isTrusted = ({ step, ends }: NumberedLine) => step === 1 || !isAgreed || ends[0] === 0;
   const settleAxis = (axis: Axis, count: number) => {
     const along = rulers[axis];
     const across = rulers[other(axis)].map(({ line }) => Math.round(line));
     const begin = elect(0, [
-      ...along.map(({ ends, lead }): Vote => [ends[0], lead[0]]),
+      ...along.filter(isTrusted).map(({ ends, lead }): Vote => [ends[0], lead[0]]),
       ...across.filter((line) => line < count / 2).map((line): Vote => [line + 1, BESIDE]),
     ]);
     const end = elect(count - 1, [

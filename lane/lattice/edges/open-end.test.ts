@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { readingModel } from '../../cells/testing.ts';
 import { paint, WHITE } from '../testing.ts';
-import { endsOnBarePaper } from './open-end.ts';
+import { endsOnBarePaper, movedOntoGrid } from './open-end.ts';
 
 const PITCH = 20;
 const ROWS = 8;
@@ -22,4 +23,22 @@ test.each([
 ])('%s', (_, empty, high, isLined, isOpen) => {
   const loc = { originX: 0, originY: 0, pitchX: PITCH, pitchY: PITCH, cols: 10, rows: ROWS + empty };
   expect(endsOnBarePaper(sheet(high, isLined), loc)).toBe(isOpen);
+});
+
+test('a lattice that a title made large enough is moved off the page onto the grid’s empty cells', async () => {
+  const [top, rows] = [3, 9];
+  const image = paint(10 * PITCH, 16 * PITCH, (x, y) => {
+    const row = Math.floor(y / PITCH) - top;
+    const isLine = x % PITCH === 0 || y % PITCH === 0;
+    if (row < 0 || row >= rows) return WHITE;
+    if (isLine) return [150, 150, 150];
+    return row > 1 && row < 6 ? [220, 90, 60] : WHITE;
+  });
+  const laid = (row: number) => ({
+    ...{ originX: 0, originY: row * PITCH, pitchX: PITCH, pitchY: PITCH },
+    ...{ cols: 10, rows },
+  });
+  const model = readingModel(() => ({ code: 'A1' }));
+  for (const off of [-1, 0, 1])
+    expect(await movedOntoGrid(model, image, laid(top + off))).toMatchObject({ originY: top * PITCH });
 });

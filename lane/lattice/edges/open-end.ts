@@ -5,7 +5,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { type Axis, type Box, cellsOf, inward, other, type Place, SIDES } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
-import { gridOf } from '../geometry.ts';
+import { geometryOf, gridOf } from '../geometry.ts';
 import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';
 
@@ -31,6 +31,26 @@ export async function endsOnGrid(
     if (!printed.length || !(await codeShare(model, printed))) return false;
   }
   return true;
+}
+
+/** A lattice of the right size, moved by one cell where the grid's empty cells run on beyond one end, but not to the other. */
+export async function movedOntoGrid(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<GridGeometry> {
+  const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
+  for (const side of SIDES) {
+    const { axis, end } = side;
+    const lattice = gridOf(loc);
+    const { origin, pitch } = lattice[axis];
+    const next = { ...lattice, [axis]: { ...lattice[axis], origin: origin - inward(side) * pitch } };
+    if (!isEmptyLine(image, next, box, axis, box[axis][end])) continue;
+    const moved = { ...loc, ...geometryOf(next) };
+    if (!(await endsOnGrid(model, image, loc, axis)) && (await endsOnGrid(model, image, moved, axis)))
+      return moved;
+  }
+  return loc;
 }
 
 /** Whether a lattice ends amid bare paper on some side: without lines nobody can tell empty cells from the page there. */
