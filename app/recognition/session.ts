@@ -1,5 +1,5 @@
 import type { PixelData } from '../pattern/types.ts';
-import { loadPicture, type Picture } from '../shell/picture.ts';
+import { decodePicture, loadPicture, type Picture, readLocalFile } from '../shell/picture.ts';
 import type { RecognitionResult } from './answer.ts';
 
 const empty = () => ({
@@ -22,10 +22,18 @@ let chart: { uri: string; picture: Promise<Picture | null> } | null = null;
 /** The chart's picture. Asked for when its reading begins, it is there when the reading ends. */
 export function chartPicture(uri: string | null): Promise<Picture | null> {
   if (!uri) return Promise.resolve(null);
-  if (chart?.uri !== uri) chart = { uri, picture: loadPicture(uri) };
+  if (chart?.uri !== uri) chart = { uri, picture: decodedAt(uri) };
   return chart.picture;
+}
+
+/** An image element would be decoded while the page draws it, which holds the screen up, and again for every use. */
+async function decodedAt(uri: string): Promise<Picture | null> {
+  const file = await readLocalFile(uri);
+  return file ? decodePicture(file).catch(() => null) : loadPicture(uri);
 }
 
 export function resetRecognition(): void {
   Object.assign(recognition, empty());
+  // A photograph takes 50 MB.
+  chart = null;
 }

@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { answerNative, askShell, askShellForText } from './native.ts';
+import { readLocalFile } from './picture.ts';
 
 /** Takes the address of a picture that the app can read, or null when none was picked. */
 type OnPicked = (uri: string | null) => void;
@@ -60,22 +61,6 @@ async function uriToFile(uri: string): Promise<File | null> {
   const extension = PICTURE_ENDINGS.includes(ending) ? ending : 'jpg';
   return new File([bytes], `album.${extension}`, {
     type: `image/${extension === 'jpg' ? 'jpeg' : extension}`,
-  });
-}
-
-/** An XMLHttpRequest, because `fetch` refuses the addresses of local files; their answers carry the status 0. */
-function readLocalFile(uri: string): Promise<Blob | null> {
-  return new Promise((resolve) => {
-    const request = new XMLHttpRequest();
-    request.onload = () => resolve(request.status === 0 || request.status < 300 ? request.response : null);
-    request.onerror = () => resolve(null);
-    try {
-      request.open('GET', uri);
-      request.responseType = 'blob';
-      request.send();
-    } catch {
-      resolve(null);
-    }
   });
 }
 

@@ -46,6 +46,22 @@ export function encodePicture(canvas: HTMLCanvasElement): string | null {
   }
 }
 
+/** An XMLHttpRequest, because `fetch` refuses the addresses of local files; their answers carry the status 0. */
+export function readLocalFile(uri: string): Promise<Blob | null> {
+  return new Promise((resolve) => {
+    const request = new XMLHttpRequest();
+    request.onload = () => resolve(request.status === 0 || request.status < 300 ? request.response : null);
+    request.onerror = () => resolve(null);
+    try {
+      request.open('GET', uri);
+      request.responseType = 'blob';
+      request.send();
+    } catch {
+      resolve(null);
+    }
+  });
+}
+
 /** The picture at an address, or null when there is none that can be shown. */
 export async function loadPicture(address: string | null): Promise<HTMLImageElement | null> {
   if (!address) return null;

@@ -1,6 +1,7 @@
 import type { ChartSource } from '../../pattern/types.ts';
 import { boundsOf, cornersOf, mapPoint } from '../../shell/homography.ts';
-import { loadPicture, type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
+import { type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
+import { chartPicture } from '../session.ts';
 import type { CheckBead } from './model.ts';
 
 const SIDE = 80;
@@ -22,7 +23,7 @@ export function useChart(next: ChartSource | null, onReady: () => void): void {
     picture = next.img;
     return;
   }
-  void loadPicture(next.img).then((loaded) => {
+  void chartPicture(next.img).then((loaded) => {
     if (source !== next || !loaded) return;
     picture = loaded;
     onReady();
