@@ -58,6 +58,14 @@ test.each([
     expect(settled.loc[key]).toBeCloseTo(lattice[key], 0);
 });
 
+test('a title is read whole that begins above columns which weren’t found', async () => {
+  const { picture, truth } = chart(true, {}, undefined, '30×24 5色');
+  const { lattice: whole } = truth;
+  const lacking = { ...whole, cols: 28, originX: whole.originX + 2 * whole.pitchX };
+  const { loc } = await settleSize(ctx, sessions, picture, lacking, true);
+  expect(loc).toMatchObject({ cols: 30, rows: 24, originX: expect.closeTo(whole.originX, 0) });
+});
+
 test('without print a size is doubted on photographs only, unless lines and model agree on it', async () => {
   const { picture, truth } = chart(false);
   const settle = async (isPhoto: boolean, isAgreed: boolean) =>

@@ -10,6 +10,8 @@ const DARKER = 50;
 const DARKER_SHARE = 0.3;
 /** How far beyond the grid's columns print is looked for on photographs, in cells: further off may lie a table. */
 const BESIDE = 1.5;
+/** How much of a title may lie further off, in its heights. */
+const REST = 10;
 /** A row of print crosses more strokes than one through a sheet's edges. */
 const STROKES = 3;
 const LOWEST = 8;
@@ -41,20 +43,51 @@ export function* titleLines(
   { originX, originY, cols, pitchX, pitchY }: GridGeometry,
   isPhoto: boolean,
 ): Generator<TitleWord[]> {
-  const left = isPhoto ? Math.max(0, Math.round(originX - BESIDE * pitchX)) : 0;
-  const right = isPhoto ? Math.min(image.w, Math.round(originX + (cols + BESIDE) * pitchX)) : image.w;
-  const part = cutOut(image, left, 0, right - left, Math.min(image.h, Math.round(originY + 2 * pitchY)));
-  const { w, h } = part;
-  const luma = new Uint8Array(w * h).map((_, i) => luma709(part.rgb, i * 3));
-  const highest = HIGHEST * Math.max(image.w, image.h);
-  const within = (words: readonly TitleWord[]) =>
-    words.map((word) => ({ ...word, x0: word.x0 + left, x1: word.x1 + left }));
+  const above = {
+    x0: isPhoto ? Math.max(0, Math.round(originX - BESIDE * pitchX)) : 0,
+    x1: isPhoto ? Math.min(image.w, Math.round(originX + (cols + BESIDE) * pitchX)) : image.w,
+    y0: 0,
+    y1: Math.min(image.h, Math.round(originY + 2 * pitchY)),
+  };
   const isInGrid = ([{ y0, y1 }]: readonly TitleWord[]) => y0 + y1 > 2 * originY;
   for (const isLight of [false, true]) {
     // Some apps write the title in light letters on a coloured bar.
-    const lines = linesOfPrint(isLight ? luma.map((value) => 255 - value) : luma, part, highest);
-    yield* lines.sort((a, b) => Number(isInGrid(a)) - Number(isInGrid(b))).map(within);
+    const lines = linesIn(image, above, isLight);
+    for (const line of lines.sort((a, b) => Number(isInGrid(a)) - Number(isInGrid(b))))
+      yield wholeLine(image, above, isLight, line);
   }
+}
+
+/** The lines of print within a part of a picture whose last column and row are excluded. */
+function linesIn(image: PixelImage, { x0, x1, y0, y1 }: PixelBox, isLight: boolean): TitleWord[][] {
+  const part = cutOut(image, x0, y0, x1 - x0, y1 - y0);
+  const luma = new Uint8Array(part.w * part.h).map((_, i) => {
+    const value = luma709(part.rgb, i * 3);
+    return isLight ? 255 - value : value;
+  });
+  const lines = linesOfPrint(luma, part, HIGHEST * Math.max(image.w, image.h));
+  return lines.map((words) =>
+    words.map((word) => ({
+      ...word,
+      ...{ x0: word.x0 + x0, x1: word.x1 + x0, y0: word.y0 + y0, y1: word.y1 + y0 },
+    })),
+  );
+}
+
+/** A line that a part of a picture cuts, with the rest of it: a title may begin above columns that weren't found. */
+function wholeLine(image: PixelImage, part: PixelBox, isLight: boolean, line: TitleWord[]): TitleWord[] {
+  const { x0, y0, y1 } = line[0];
+  const height = y1 - y0;
+  const more = (gap: number) => (gap < height ? REST * height : 0);
+  const wide = {
+    x0: Math.max(0, part.x0 - more(x0 - part.x0)),
+    x1: Math.min(image.w, part.x1 + more(part.x1 - line[line.length - 1].x1)),
+    y0: Math.max(0, y0 - (height >> 1)),
+    y1: Math.min(image.h, y1 + (height >> 1)),
+  };
+  if (wide.x0 === part.x0 && wide.x1 === part.x1) return line;
+  const middle = (y0 + y1) / 2;
+  return linesIn(image, wide, isLight).find(([word]) => word.y0 < middle && word.y1 > middle) ?? line;
 }
 
 function linesOfPrint(luma: Uint8Array, part: PixelImage, highest: number): TitleWord[][] {
