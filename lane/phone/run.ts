@@ -2,6 +2,7 @@ import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
 import type { RgbImage } from '../image/types.ts';
+import { breathe } from './breathe.ts';
 import { readBeads } from './cells/own-key.ts';
 import type { LaneOptions, PhoneSessions } from './options.ts';
 import { decline, isOverBudget, logLine } from './progress.ts';
@@ -94,6 +95,7 @@ async function readOnce(
   const ctx = forNewRun(engine);
   const run = createPhoneRun({ ...start, t0: ctx.host.now() });
   for (const stage of Object.values(stages)) {
+    await breathe();
     await stage(ctx, run);
     if (run.answer !== undefined) return run.answer;
   }

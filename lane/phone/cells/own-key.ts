@@ -3,6 +3,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
+import { breathe } from '../breathe.ts';
 import { cellCode } from '../codes.ts';
 import type { Key } from '../key.ts';
 import type { PhoneRun } from '../state.ts';
@@ -40,6 +41,7 @@ export async function readBeads(ctx: EngineContext, run: PhoneRun): Promise<void
   });
   const read = codes.filter(Boolean).length;
   if (!read || read < LEGIBLE * reads.filter(({ text }) => text).length) return;
+  await breathe();
   const colours = bodyColours(run.picture, run.loc).map(({ colour }) => colour);
   run.beads = bucketsOf(codes, colours);
 }
