@@ -7,6 +7,7 @@ const MARKED = 45;
 /** From one cell to the next they hardly move; different numbers differ by as much as there is print. */
 const UNLIKE = 0.6;
 const MOST = 0.8;
+const FEW = 8;
 /** Fewer cells could show the same by chance. */
 const ENOUGH = 6;
 /** No mark reaches the pixels at a cell's edge, as a checked ground does. */
@@ -17,15 +18,18 @@ const EDGE = 3;
  * the given cells, neighbour by neighbour, show none, or different ones, as a ruler's do.
  */
 export function findSharedMark(cells: readonly CellPatch[]): ((cell: CellPatch) => boolean) | null {
-  const most = MOST * (cells.length - 1);
-  const marks = cells.map(markIn);
-  if (cells.length < ENOUGH || marks.filter((mark) => mark >= MARKED).length < most) return null;
-  const least = UNLIKE * median(marks);
-  const areAlike = (one: CellPatch, two: CellPatch): boolean =>
+  if (cells.length < ENOUGH) return null;
+  const pairs = cells.slice(1).map((cell, i) => [cells[i], cell] as const);
+  // Mostly a few tell that there is none.
+  const few = pairs.filter((_, i) => i % FEW === 0);
+  const least = UNLIKE * median(few.map(([cell]) => markIn(cell)));
+  if (least < UNLIKE * MARKED) return null;
+  const areAlike = ([one, two]: (typeof pairs)[number]): boolean =>
     2 * markIn(one.map((value, i) => 128 + (value - two[i]) / 2)) < least;
+  if (few.filter(areAlike).length < few.length / 2) return null;
   const hasMark = (cell: CellPatch): boolean => markIn(cell) >= least && hasPlainEdge(cell);
-  const alike = cells.filter((cell, i) => i > 0 && areAlike(cell, cells[i - 1]));
-  return alike.length >= most && alike.filter(hasMark).length >= MOST * most ? hasMark : null;
+  const alike = pairs.filter((pair) => areAlike(pair) && hasMark(pair[1]));
+  return alike.length >= MOST * pairs.length ? hasMark : null;
 }
 
 function hasPlainEdge(cell: CellPatch): boolean {

@@ -19,6 +19,7 @@ import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { keepBordered } from './edges/long-borders.ts';
 import { growOverMarks } from './edges/marked-cells.ts';
 import { growOverGround } from './edges/own-ground.ts';
+import { blankAround, findLargerPart } from './edges/parted.ts';
 import { growOverCodes, keepCodes } from './edges/printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './edges/running-lines.ts';
 import { cutToFrame } from './edges/thick-frame.ts';
@@ -125,6 +126,13 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     box = maskBox;
   }
   const ended = await settleEdges(search, lattice, box, judged.clearness >= CLEAR);
+  const isFlat = search.soft.rgb === image.rgb;
+  const part = isFlat && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
+  if (part) {
+    // Each of two charts has lines of its own.
+    const { rgb, w, h } = blankAround(image, lattice, part);
+    return locate(ctx, sessions, rgb, w, h, opts);
+  }
   const isBorneOut = ended.isLined && isSameBox(ended.box, maskBox);
   const loc = {
     ...cutOut(lattice, ended.box),
@@ -138,6 +146,8 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
 
 interface Ended {
   box: Box;
+  /** There are lines between its cells. */
+  hasLines: boolean;
   /** Lines bear the box out as it was. */
   isLined: boolean;
   /** Nobody doubts that it holds all of the grid. */
@@ -171,6 +181,7 @@ async function settleEdges(
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return {
     box: settled,
+    hasLines: lined !== null,
     isLined: lined !== null && isSameBox(ended, box),
     isWhole,
     isFramed: framed !== null,

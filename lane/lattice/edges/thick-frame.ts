@@ -13,7 +13,7 @@ import {
 } from '../axis.ts';
 
 /** A border is looked at beside the middle of each cell, away from those that cross it. */
-const ALONG = [0.25, 0.4, 0.6, 0.75];
+const ALONG = [0.3, 0.7];
 /** How far it may lie off its place, and how far from it the cells beside it are seen, in pitches. */
 const SLACK = 0.08;
 const BESIDE = 0.16;
@@ -22,8 +22,9 @@ const DARK = 110;
 /** Nearly all along its sides, and nearly nowhere beyond them. */
 const ALL = 0.9;
 const FEW = 0.05;
-/** A smaller part of the box may be anything. */
+/** A smaller part of the box may be anything; so many cells tell how long a line is. */
 const LONG = 0.3;
+const ENOUGH = 16;
 
 /**
  * The part of a box inside a thick frame. In a spreadsheet lines run on all around a chart, and notes or its key may stand
@@ -43,7 +44,8 @@ const isLine = (sides: readonly [number, number]): boolean => Math.min(...sides)
 
 /** The cells between the first and the last line that is dark along a good part of the box. */
 function findSides(box: Box, axis: Axis, darkness: Darkness): Span | null {
-  const across = range(box[other(axis)]);
+  const all = range(box[other(axis)]);
+  const across = all.filter((_, i) => i % Math.ceil(all.length / ENOUGH) === 0);
   const isLong = (line: number) =>
     across.filter((cell) => isLine(darkness(line, cell))).length >= LONG * across.length;
   const [first, last] = box[axis];

@@ -1,0 +1,59 @@
+import type { PixelImage } from '../../image/types.ts';
+import { type Axis, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
+import { isPlainCell } from '../borders.ts';
+import { isEmptyLine } from './running-lines.ts';
+
+/** In every how many cells of a line print is looked for at first. */
+const FEW = 5;
+
+/**
+ * Of two charts with lines that a box was laid around, the larger one: on the paper between them no lines run. Null where
+ * there is only one.
+ */
+export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): Box | null {
+  for (const axis of ['X', 'Y'] as const) {
+    const isBare = (line: number, every: number) =>
+      cellsOf(axis, line, box[other(axis)]).every(
+        (place, i) => i % every > 0 || isPlainCell(image, lattice, ...place),
+      );
+    // Some cells tell that most lines hold print, and lines between them that most others are the chart's.
+    const gap = findInner(box[axis], (line) => isBare(line, FEW)).filter(
+      (line) => !isEmptyLine(image, lattice, box, axis, line) && isBare(line, 1),
+    );
+    if (!gap.length) continue;
+    const [first, last] = box[axis];
+    const parts: Span[] = [
+      [first, gap[0] - 1],
+      [gap[gap.length - 1] + 1, last],
+    ];
+    const [one, two] = parts;
+    return { ...box, [axis]: one[1] - one[0] >= two[1] - two[0] ? one : two };
+  }
+  return null;
+}
+
+/** Bare lines that have others before and after them. */
+function findInner([from, to]: Span, isBare: (line: number) => boolean): number[] {
+  let [first, last] = [from, to];
+  while (first < to && isBare(first)) first++;
+  while (last > first && isBare(last)) last--;
+  return Array.from({ length: last - first }, (_, i) => first + i).filter(isBare);
+}
+
+/** The picture with paper in place of all that lies further than half a cell from a box. */
+export function blankAround({ rgb, w, h }: PixelImage, { X, Y }: Lattice, box: Box): PixelImage {
+  const edge = ({ origin, pitch }: Lattice[Axis], cell: number) => origin + cell * pitch;
+  const [left, right] = [edge(X, box.X[0] - 0.5), edge(X, box.X[1] + 1.5)];
+  const [top, bottom] = [edge(Y, box.Y[0] - 0.5), edge(Y, box.Y[1] + 1.5)];
+  const beside = Math.round(left > 0 ? left : Math.min(w - 1, right));
+  const paper = 3 * (Math.round((top + bottom) / 2) * w + beside);
+  const blanked = new Uint8Array(rgb.length);
+  for (let y = 0; y < h; y++) {
+    for (let x = 0; x < w; x++) {
+      const at = 3 * (y * w + x);
+      const isKept = x > left && x < right && y > top && y < bottom;
+      for (let i = 0; i < 3; i++) blanked[at + i] = rgb[(isKept ? at : paper) + i];
+    }
+  }
+  return { rgb: blanked, w, h };
+}
