@@ -21,14 +21,16 @@ export async function calibrate(
   keepsOrigin: boolean,
 ): Promise<Calibrated> {
   if ((await readingClearness(cell, image, found)) >= CLEAR) return { loc: found, followsPrint: false };
-  let loc = await focusOnCodes(cell, image, found);
-  if (!found.rulerFixed && !setting('ROWCALIB_OFF')) loc = await followPrint(cell, image, loc, 'Y');
-  const onPrint = setting('COLCALIB') ? await followPrint(cell, image, loc, 'X') : loc;
+  const loc = await focusOnCodes(cell, image, found);
+  const rows = found.rulerFixed || setting('ROWCALIB_OFF') ? loc : await followPrint(cell, image, loc, 'Y');
+  const both = setting('COLCALIB') ? await followPrint(cell, image, rows, 'X') : rows;
+  const onPrint: GridGeometry =
+    both === loc ? loc : { ...loc, codeDrift: [both.pitchX / loc.pitchX - 1, both.pitchY / loc.pitchY - 1] };
   // Only now: codes that run out of their cells are lost at one end or the other wherever the lattice begins.
   const isMovable = !found.rulerFixed && !keepsOrigin && !setting('OYCALIB_OFF');
   return {
     loc: isMovable ? await settleOnCodes(cell, image, onPrint) : onPrint,
-    followsPrint: onPrint !== loc,
+    followsPrint: both !== rows,
   };
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { GridGeometry } from '../image/types.ts';
-import { cropBoxN, cropCells, isBlank } from './crop.ts';
+import { cropBoxN, cropCells, cropCode, isBlank } from './crop.ts';
 
 /** An image whose red tells the column, green the row. */
 const image = (w: number, h: number) =>
@@ -76,4 +76,17 @@ test.each([
     for (let x = 0; x < 5; x++) cell[row + x * 3 + (pair % 3)] = 0;
   }
   expect(isBlank(cell)).toBe(blank);
+});
+
+test('a code that drifted from its bead is cut where it stands', () => {
+  const drifting = lattice({ cols: 2, rows: 2, codeDrift: [0.25, -0.1] });
+  const corners = [0, 1, 2, 3].map((i) => [
+    ...cropCode({ rgb: image(60, 40), w: 60, h: 40 }, drifting, i).subarray(0, 2),
+  ]);
+  expect(corners).toEqual([
+    [2, 2],
+    [27, 2],
+    [2, 20],
+    [27, 20],
+  ]);
 });

@@ -26,9 +26,17 @@ export const cropCell = (image: PixelImage, loc: GridGeometry, index: number, cu
   cropPlace(image, loc, index % loc.cols, Math.floor(index / loc.cols), cut);
 
 /** The part of a cell that its code is read from. */
-export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cut?: Cut): CellPatch {
-  const margin = Math.round((loc.codeMargin ?? 0) * Math.min(loc.pitchX, loc.pitchY));
-  return cropCell(image, loc, index, { ...cut, inset: Math.max(insetOf(loc), margin) });
+export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cut: Cut = {}): CellPatch {
+  const { pitchX, pitchY, cols, codeMargin = 0, codeDrift = [0, 0] } = loc;
+  const margin = Math.round(codeMargin * Math.min(pitchX, pitchY));
+  const { shift = [0, 0] } = cut;
+  const right = rint((index % cols) * codeDrift[0] * pitchX);
+  const down = rint(Math.floor(index / cols) * codeDrift[1] * pitchY);
+  return cropCell(image, loc, index, {
+    ...cut,
+    inset: Math.max(insetOf(loc), margin),
+    shift: [shift[0] + right, shift[1] + down],
+  });
 }
 
 /** Like `cropCell`; the place may lie just outside the lattice. */

@@ -13,16 +13,15 @@ const isPeg = (i: number) => Math.hypot(((i / 3) % 32) - 16, i / 96 - 16) < 4;
 
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
- * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, "+" a bead's colour, ":" a checked ground, a
+ * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, ":" a checked ground, a
  * little stronger for "%", "o" a peg. Rows not given are full of beads.
  */
-function linesOf(top: string[], inner = '#', doubtful = NONE, isPhoto = false) {
+function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
     if (kind === '.') return emptyCell();
     if (kind === 'o') return emptyCell().map((value, i) => (isPeg(i) ? 180 : value));
-    if (kind === '+') return emptyCell([200, 60, 60]);
     if (kind === '-') return emptyCell([225, 215, 210]);
     if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
@@ -30,7 +29,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE, isPhoto = false) {
   const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', 0: 'G0' })[kind] ?? null);
   const logits = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
-  return findForeignLines(cells, codes, logits, 12, doubtful, isPhoto);
+  return findForeignLines(cells, codes, logits, 12, doubtful);
 }
 
 test.each<[string, string[], object]>([
@@ -46,14 +45,9 @@ test.each<[string, string[], object]>([
     ['------------', ...Array(6).fill('####....####')],
     { ...NONE, top: 1 },
   ],
-  ['what is left over of beads has colours, but no codes', ['..++++++....'], { ...NONE, top: 1 }],
   ['numbers behind a bead stay', ['....#.......', '111111111111'], NONE],
 ])('%s', (_, top, expected) => {
   expect(linesOf(top)).toEqual(expected);
-});
-
-test('on a photograph light and moiré colour empty cells, too', () => {
-  expect(linesOf(['..++++++....'], '#', NONE, true)).toEqual(NONE);
 });
 
 test('an outer row in which a checked ground looks stronger is no ruler', () => {

@@ -35,9 +35,6 @@ const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
 /** How far a ruler's band differs from empty cells at least. */
 const BAND_APART = 24;
-/** Paper has less colour, whatever light falls on it, and few beads that have so much of it are left without a code. */
-const COLOURED = 40;
-const MAX_BARE = 0.05;
 /** Print differs from its ground by more, and by twice as much as what empty cells show, such as a checked ground. */
 const PRINT = 120;
 export const SIDES = ['left', 'right', 'top', 'bottom'] as const;
@@ -54,7 +51,6 @@ export function findForeignLines(
   logits: CellLogits | null,
   cols: number,
   doubtful: OuterLines,
-  isPhoto = false,
 ): OuterLines {
   const rows = codes.length / cols;
   const inner = cellsInside(deeper(doubtful, MAX_LINES), cols, rows);
@@ -82,10 +78,8 @@ export function findForeignLines(
   const areMarked = empty.filter(print.isIn).length > MAX_MARKED * empty.length;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   const isBand = bandTest(cells, codes, empty, print);
-  const isLeftOver = leftOverTest(cells, codes, inner);
-  // Light and a screen's stripes colour a photograph's empty cells.
   const isForeign = (line: readonly number[]): boolean =>
-    (!isPhoto && isLeftOver(line)) || (!areMarked && (isRuler(line, isBead, print) || isBand(line)));
+    !areMarked && (isRuler(line, isBead, print) || isBand(line));
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
   const isPaper = paperTest(cells, codes, empty);
   for (const side of open) {
@@ -196,25 +190,6 @@ function paperTest(
       others.length >= Math.max(MIN_NUMBERS, BEAD_LINE * line.length) && paper.length >= 0.9 * others.length
     );
   };
-}
-
-/**
- * Tells whether a line holds nothing but colours, on a chart whose beads have codes: where those stand a little closer
- * than their beads, and the lattice follows them, a part of the last beads is left over.
- */
-function leftOverTest(
-  cells: readonly CellPatch[],
-  codes: CellCodes,
-  inner: readonly number[],
-): (line: readonly number[]) => boolean {
-  const isColoured: CellTest = (i) => {
-    const colour = cellMedian(cells[i]);
-    return Math.max(...colour) - Math.min(...colour) >= COLOURED;
-  };
-  const beads = spread(inner, 20 * SAMPLE).filter(isColoured);
-  const haveCodes =
-    beads.length >= SAMPLE && beads.filter((i) => !codes[i]).length <= MAX_BARE * beads.length;
-  return (line) => haveCodes && line.every((i) => !codes[i]) && line.filter(isColoured).length >= MIN_BEADS;
 }
 
 const deeper = ({ left, right, top, bottom }: OuterLines, lines: number): OuterLines => ({

@@ -62,7 +62,8 @@ export async function recognizeCells(
   chart: ChartCells = {},
 ): Promise<CellReadResult> {
   const { setting } = ctx;
-  const { isWatermarked = false, isPhoto = false, cropCode = (i: number) => cells[i] } = chart;
+  const { isWatermarked = false, isPhoto = false, cropCode } = chart;
+  const prints = cropCode ? cells.map((_, i) => cropCode(i)) : cells;
   const isSmall = chart.pitch !== undefined && chart.pitch < SMALL_CELL;
   const medians = cells.map(isSmall ? colourBesideCode : cellMedian);
   const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
@@ -75,19 +76,19 @@ export async function recognizeCells(
       forceSecond: chart.forceSecond ?? false,
       fontAnchor: chart.fontAnchor ?? null,
     },
-    inked.map(cropCode),
+    inked.map((i) => prints[i]),
   );
 
   const read: CellRead = {
     cells,
     gcols: chart.cols,
     medians,
-    readList: [...cells.keys()].filter((i) => setting('INK_GATE') || !isPlain(cells[i], medians[i])),
+    readList: [...cells.keys()].filter((i) => setting('INK_GATE') || !isPlain(prints[i], medians[i])),
     codes: cells.map(() => null),
     logits: setting('CONSTRAINT_DECODE') ? createLogits(cells.length) : null,
     blanked: [],
   };
-  const wmBlanks = await mainRead(ctx, model, read, cropCode, isWatermarked, chart.pitch);
+  const wmBlanks = await mainRead(ctx, model, read, prints, isWatermarked, chart.pitch);
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
@@ -116,7 +117,7 @@ async function mainRead(
   ctx: EngineContext,
   model: ModelSession,
   { cells, medians, readList, codes, logits, blanked }: CellRead,
-  cropCode: (index: number) => CellPatch,
+  prints: readonly CellPatch[],
   watermarked: boolean,
   pitch?: number,
 ): Promise<number> {
@@ -127,7 +128,7 @@ async function mainRead(
   let watermarkOnly = 0;
   const scores = await scoreAlike(
     model,
-    readList.map(cropCode),
+    readList.map((i) => prints[i]),
     readList.map((i) => medians[i]),
     setting('CELL_CHUNK'),
     (done) => host.progress?.({ stage: 'read', done, total }),

@@ -44,7 +44,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     pitch,
     isWatermarked: grid.wm !== null,
     isPhoto: picture.taken !== null,
-    cropCode: loc.codeMargin ? (index) => cropCode(picture, loc, index) : undefined,
+    cropCode: loc.codeMargin || loc.codeDrift ? (index) => cropCode(picture, loc, index) : undefined,
     cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
     cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
   });
@@ -62,7 +62,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     routeRate: read.routeRate,
   });
   if (!isSettled) {
-    const lines = cutForeignLines(grid, doubtful, picture.taken !== null);
+    const lines = cutForeignLines(grid, doubtful);
     // What bore out a photographed chart's size did so for the one found.
     const isAsFound = grid.loc.cols === found.cols && grid.loc.rows === found.rows;
     if (picture.taken && !isAsFound) grid.isSizeDoubted = true;
@@ -122,9 +122,9 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 });
 
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
-function cutForeignLines(grid: RunGrid, doubtful: OuterLines, isPhoto: boolean): OuterLines {
+function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   const { loc, cells, colours, asRead, logits } = grid;
-  const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful, isPhoto);
+  const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return lines;
   const isKept = new Set(kept);
