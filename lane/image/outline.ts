@@ -27,6 +27,11 @@ interface Side {
   seen: readonly number[];
 }
 
+export interface Outline extends Tilt {
+  /** All four sides were seen. */
+  isWhole: boolean;
+}
+
 /** The two sides that run in one direction, null where none was found. */
 type Pair = readonly [Side | null, Side | null];
 
@@ -34,7 +39,7 @@ type Pair = readonly [Side | null, Side | null];
  * How a photographed sheet or screen leans by its sides, which run as its chart's lines do; null where it doesn't stand
  * out from what lies around it. One side may lie outside the picture.
  */
-export function outlineTilt(picture: Grey): Tilt | null {
+export function outlineTilt(picture: Grey): Outline | null {
   const { w, h } = picture;
   const limit = brightnessBetween(picture);
   if (limit === null) return null;
@@ -45,14 +50,15 @@ export function outlineTilt(picture: Grey): Tilt | null {
   const [upright, level] = [find('upright'), find('level')];
   const sides = [...upright, ...level].filter((side) => side !== null);
   if (sides.length < 3) return null;
-  const isWhole =
+  const areSeen =
     upright.every((side) => !side || isSeen(side, level, w, h)) &&
     level.every((side) => !side || isSeen(side, upright, h, w));
-  if (!isWhole) return null;
+  if (!areSeen) return null;
   const leans = { upright: leanBetween(upright), level: leanBetween(level) };
   return {
     upright: leans.upright ?? leanBy(upright, leans.level, picture),
     level: leans.level ?? leanBy(level, leans.upright, picture),
+    isWhole: sides.length === 4,
   };
 }
 

@@ -42,7 +42,7 @@ export function measureTilt(image: PixelImage): Tilt {
   const print = tiltOfPrint(small, strips);
   const outline = outlineTilt(small);
   // A screen's sides run exactly as its rows do, whose pixels beat with the camera's in lines that lean otherwise.
-  const isScreen = outline !== null && showsStripes(image);
+  const isScreen = outline?.isWhole && showsStripes(image);
   const inPixels = (direction: Direction): Lean => {
     const isBetter = isScreen || isSharper(strips[direction], outline?.[direction], print[direction]);
     const { slope, spread } = (isBetter ? outline : null)?.[direction] ?? print[direction];
