@@ -1,8 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { heldOutFaces } from '../../../training/charts/fonts.ts';
+import { chooseLook } from '../../../training/charts/look.ts';
+import { drawPage } from '../../../training/charts/page.ts';
+import { Random } from '../../../training/charts/random.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
+import type { Box } from '../axis.ts';
+import { gridOf } from '../geometry.ts';
 import { growOverCodes } from './printed-codes.ts';
 
 const chart = decodePNG(readFileSync(new URL('../../driver/heart.png', import.meta.url)), 1e9);
@@ -21,11 +27,29 @@ const checked: PixelImage = {
   }),
 };
 
+const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
+
 test.each([
   ['', chart],
   [', nor over a checked ground', checked],
 ])('a box that ends inside a figure reaches over all its codes, but not over rulers%s', async (_, image) => {
-  const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
   const grown = await growOverCodes(model, image, LATTICE, { X: [6, 14], Y: [6, 14] });
   expect(grown).toEqual({ X: [2, 19], Y: [3, 18] });
+});
+
+test('a ruler of which single digits look empty and other numbers like codes is no line of beads', async () => {
+  const random = new Random(10);
+  const look = chooseLook(random, heldOutFaces(), {
+    ...{ cols: 40, rows: 24, pitch: 26, border: 0, legend: 'none', title: false },
+    ...{ rulers: { left: true, top: true, right: true, bottom: true }, rulersInside: false },
+    ...{ printed: true, inkStrength: 1, watermark: false, screen: false },
+  });
+  const { picture, truth } = drawPage(random, look);
+  const { X, Y } = gridOf(truth.lattice);
+  const withRulers = {
+    X: { ...X, origin: X.origin - X.pitch, count: X.count + 2 },
+    Y: { ...Y, origin: Y.origin - Y.pitch, count: Y.count + 2 },
+  };
+  const box: Box = { X: [1, 40], Y: [1, 24] };
+  expect(await growOverCodes(model, picture, withRulers, box)).toEqual(box);
 });

@@ -1,9 +1,10 @@
 import { cropCell, cropPlace, isBlank } from '../../cells/crop.ts';
 import { readMargin } from '../../cells/logits.ts';
 import { blankProbability, codeOf, scoreCells } from '../../cells/model.ts';
-import { CELL } from '../../cells/patch.ts';
+import { CELL, cellMedian, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { beadName, codeKey } from '../../colour/codes.ts';
+import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../../image/types.ts';
@@ -48,6 +49,7 @@ const FEWEST = 2;
 const ENOUGH = 12;
 /** Most of a line's print are codes, unless it is a key's or a ruler's. What marks empty cells is none. */
 const CODED_LINE = 0.6;
+const SAME_GROUND = 12;
 
 /** Lets a box out over the lines of cells beside it in which beads' codes can be read. */
 export async function growOverCodes(
@@ -79,8 +81,9 @@ async function isChartLine(
   const printed = line.map((place) => cropPlace(image, loc, ...place)).filter((cell) => !isBlank(cell));
   const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
   if (some.length < FEWEST) return false;
-  const { codes, empty } = await countCodes(model, some);
-  return codes >= FEWEST && codes >= CODED_LINE * (some.length - empty);
+  const { codes, empty } = await findCodes(model, some);
+  const beads = codes.filter(isOnOtherColour(empty));
+  return beads.length >= FEWEST && beads.length >= CODED_LINE * (some.length - empty.length);
 }
 
 /**
@@ -111,6 +114,13 @@ export async function reachCodes(
     if (before + after <= missing) box[axis] = [-before, span[1] + after];
   }
   return { ...loc, ...cutOut(gridOf(loc), box) };
+}
+
+/** A ruler's numbers, of which some look empty and some like codes, all stand on one colour. */
+function isOnOtherColour(empty: readonly CellPatch[]): (cell: CellPatch) => boolean {
+  if (!empty.length) return () => true;
+  const ground = middleColour(empty.map(cellMedian));
+  return (cell) => colourDistance(cellMedian(cell), ground) > SAME_GROUND;
 }
 
 /** Whether another size for a lattice would leave out lines where beads' codes can be read. */
@@ -174,15 +184,17 @@ const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Pro
 
 /** The share of cells whose code is surely read, and one that beads have. */
 export const codeShare = async (model: ModelSession, cells: readonly CellPatch[]): Promise<number> =>
-  (await countCodes(model, cells)).codes / cells.length;
+  (await findCodes(model, cells)).codes.length / cells.length;
 
-async function countCodes(
+async function findCodes(
   model: ModelSession,
   cells: readonly CellPatch[],
-): Promise<{ codes: number; empty: number }> {
+): Promise<{ codes: CellPatch[]; empty: CellPatch[] }> {
   const scores = await scoreCells(model, cells, CELL);
-  const printed = [...cells.keys()].filter((i) => (blankProbability(scores, i) ?? 0) < 0.5);
-  const isCode = (i: number): boolean =>
-    readMargin(scores.letter, scores.num, i) >= 2 && MARD.has(beadName(codeKey(codeOf(scores, i))));
-  return { codes: printed.filter(isCode).length, empty: cells.length - printed.length };
+  const isEmpty = (_: CellPatch, i: number): boolean => (blankProbability(scores, i) ?? 0) >= 0.5;
+  const isCode = (cell: CellPatch, i: number): boolean =>
+    !isEmpty(cell, i) &&
+    readMargin(scores.letter, scores.num, i) >= 2 &&
+    MARD.has(beadName(codeKey(codeOf(scores, i))));
+  return { codes: cells.filter(isCode), empty: cells.filter(isEmpty) };
 }
