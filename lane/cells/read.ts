@@ -7,10 +7,10 @@ import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain, SMALL_CELL } from './crop.ts';
+import { voteByLearntColours } from './learnt-colour-vote.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
 import { cellMedian, colourBesideCode } from './patch.ts';
-import { voteOnPhoto } from './photo-vote.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
 import { chooseModel } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';
@@ -92,7 +92,7 @@ export async function recognizeCells(
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
-  if (isPhoto || isSmall) voteOnPhoto(read);
+  if (isPhoto || isSmall) voteByLearntColours(read);
   else voteByColour(read);
   if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {

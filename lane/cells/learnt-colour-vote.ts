@@ -64,12 +64,11 @@ interface Chart {
 }
 
 /**
- * Lets the cells of a photographed chart agree on their codes, or small ones, as `voteByColour` does for others. What a
- * screen's own dots or a blur made of most codes of a bead can't be read, and its colour is another one than the
- * palette's. Yet all beads' colours changed in the same way, which those that can be read tell. Cells that rather show
- * nothing but such dots are emptied.
+ * Does what `voteByColour` does where colours aren't the palette's: on photographs and in small cells. A screen's own dots
+ * or a blur hide most codes of a bead there. Yet all beads' colours changed in the same way, which those that can be read
+ * tell. Cells that rather show nothing but such dots are emptied.
  */
-export function voteOnPhoto(cellRead: CellRead): void {
+export function voteByLearntColours(cellRead: CellRead): void {
   const { codes, medians, logits } = cellRead;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
   if (!logits || !read.length) return;
