@@ -8,14 +8,16 @@ const CELL = 20;
 const SHEET: Box = { X: [0, 19], Y: [0, 19] };
 const BLACK: Rgb = [0, 0, 0];
 
+/** A figure that touches the frame. */
+const isInFrame = (column: number, row: number) => column >= 3 && column < 9 && row > 5 && row < 12;
+
 /** A sheet with pale lines all over; black ones where told, by the line and the cell along it. */
-const sheet = (isBold: (line: number, along: number) => boolean) =>
+const sheet = (isBold: (line: number, along: number) => boolean, isBead = isInFrame) =>
   paint(20 * CELL, 20 * CELL, (x, y) => {
     const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
     const lines = [x % CELL < 2 && isBold(column, row), y % CELL < 2 && isBold(row, column)];
     if (lines.some(Boolean)) return BLACK;
-    // The figure touches the frame.
-    if (column >= 3 && column < 9 && row > 5 && row < 12) return [20, 20, 20];
+    if (isBead(column, row)) return [20, 20, 20];
     return x % CELL === 0 || y % CELL === 0 ? [225, 225, 225] : WHITE;
   });
 
@@ -35,4 +37,13 @@ test.each<[string, (line: number, along: number) => boolean, Box | null]>([
 ])('%s', (_, isBold, expected) => {
   const cells = { pitch: CELL, origin: 0, count: 20 };
   expect(cutToFrame(sheet(isBold), { X: cells, Y: cells }, SHEET)).toEqual(expected);
+});
+
+test('bold lines that can’t be seen on dark beads end no chart there', () => {
+  const cells = { pitch: CELL, origin: 0, count: 20 };
+  const chart = sheet(
+    (line) => line % 5 === 0,
+    (_, row) => row >= 12,
+  );
+  expect(cutToFrame(chart, { X: cells, Y: cells }, { X: [4, 15], Y: [4, 19] })).toBeNull();
 });

@@ -19,6 +19,8 @@ const SLACK = 0.08;
 const BESIDE = 0.16;
 /** A frame is darker than what lies beside it by so many levels of brightness; a sheet's own lines are paler. */
 const DARK = 110;
+/** As bright are black lines at most. */
+const BLACK = 50;
 /** Nearly all along its sides, and nearly nowhere beyond them. */
 const ALL = 0.9;
 const FEW = 0.05;
@@ -31,43 +33,55 @@ const ENOUGH = 16;
  * there; bold lines within a grid go on beyond the corners where they meet. Null where there is none.
  */
 export function cutToFrame(image: PixelImage, lattice: Lattice, box: Box): Box | null {
-  const borders = { X: measureDarkness(image, lattice, 'X'), Y: measureDarkness(image, lattice, 'Y') };
+  const borders = { X: bordersOf(image, lattice, 'X'), Y: bordersOf(image, lattice, 'Y') };
   const X = findSides(box, 'X', borders.X);
   const Y = findSides(box, 'Y', borders.Y);
   return X && Y && isFrame(box, { X, Y }, borders) ? { X, Y } : null;
 }
 
-/** How much darker a border is than the cells before and after it. */
-type Darkness = (line: number, across: number) => readonly [number, number];
+/** How bright a border is, and the cells before and after it. */
+interface Border {
+  light: number;
+  beside: readonly [before: number, after: number];
+}
 
-const isLine = (sides: readonly [number, number]): boolean => Math.min(...sides) >= DARK;
+type Borders = (line: number, across: number) => Border;
+
+const isLine = ({ light, beside }: Border): boolean => Math.min(...beside) - light >= DARK;
+
+/** On dark beads the blackest line can't be told from none. */
+const wouldShow = ({ beside }: Border): boolean => Math.min(...beside) >= DARK + BLACK;
 
 /** The cells between the first and the last line that is dark along a good part of the box. */
-function findSides(box: Box, axis: Axis, darkness: Darkness): Span | null {
+function findSides(box: Box, axis: Axis, borderAt: Borders): Span | null {
   const all = range(box[other(axis)]);
   const across = all.filter((_, i) => i % Math.ceil(all.length / ENOUGH) === 0);
   const isLong = (line: number) =>
-    across.filter((cell) => isLine(darkness(line, cell))).length >= LONG * across.length;
+    across.filter((cell) => isLine(borderAt(line, cell))).length >= LONG * across.length;
   const [first, last] = box[axis];
   const lines = range([first, last + 1]).filter(isLong);
   return lines.length < 2 ? null : [lines[0], lines[lines.length - 1] - 1];
 }
 
-function isFrame(box: Box, frame: Box, borders: PerAxis<Darkness>): boolean {
+function isFrame(box: Box, frame: Box, borders: PerAxis<Borders>): boolean {
   // Beads inside may be as dark as the frame.
   const isSide = ({ axis, end }: Side): boolean => {
     const across = range(frame[other(axis)]);
-    const dark = across.filter((cell) => borders[axis](frame[axis][end] + end, cell)[end] >= DARK);
+    const dark = across.filter((cell) => {
+      const { light, beside } = borders[axis](frame[axis][end] + end, cell);
+      return beside[end] - light >= DARK;
+    });
     return dark.length >= ALL * across.length;
   };
   const beyond = (['X', 'Y'] as const).flatMap((axis) =>
     range([box[axis][0], box[axis][1] + 1]).flatMap((line) =>
       range(box[other(axis)])
         .filter((cell) => !isOn(frame, axis, line, cell))
-        .map((cell) => isLine(borders[axis](line, cell))),
+        .map((cell) => borders[axis](line, cell))
+        .filter(wouldShow),
     ),
   );
-  return beyond.length > 0 && beyond.filter(Boolean).length <= FEW * beyond.length && SIDES.every(isSide);
+  return beyond.length > 0 && beyond.filter(isLine).length <= FEW * beyond.length && SIDES.every(isSide);
 }
 
 function isOn(frame: Box, axis: Axis, line: number, cell: number): boolean {
@@ -79,7 +93,7 @@ function isOn(frame: Box, axis: Axis, line: number, cell: number): boolean {
 const range = ([first, last]: Span): number[] =>
   Array.from({ length: last - first + 1 }, (_, i) => first + i);
 
-function measureDarkness({ rgb, w, h }: PixelImage, lattice: Lattice, axis: Axis): Darkness {
+function bordersOf({ rgb, w, h }: PixelImage, lattice: Lattice, axis: Axis): Borders {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const { pitch, origin } = lattice[axis];
   const cells = lattice[other(axis)];
@@ -88,13 +102,17 @@ function measureDarkness({ rgb, w, h }: PixelImage, lattice: Lattice, axis: Axis
   const within = (place: number, length: number) => Math.max(0, Math.min(length - 1, Math.round(place)));
   return (line, cell) => {
     const middle = Math.round(origin + line * pitch);
-    const sides = ALONG.map((share) => {
-      const across = within(cells.origin + (cell + share) * cells.pitch, acrossSize) * acrossStep;
-      const light = (place: number) => luma709(rgb, 3 * (within(place, size) * step + across));
-      let darkest = 255;
-      for (let at = middle - slack; at <= middle + slack; at++) darkest = Math.min(darkest, light(at));
-      return [light(middle - beside) - darkest, light(middle + beside) - darkest];
-    });
-    return [Math.min(...sides.map(([before]) => before)), Math.min(...sides.map(([, after]) => after))];
+    const places = ALONG.map(
+      (share) => within(cells.origin + (cell + share) * cells.pitch, acrossSize) * acrossStep,
+    );
+    const lightAt = (place: number) =>
+      places.map((across) => luma709(rgb, 3 * (within(place, size) * step + across)));
+    const darkest = lightAt(middle - slack);
+    for (let at = middle - slack + 1; at <= middle + slack; at++)
+      for (const [i, light] of lightAt(at).entries()) darkest[i] = Math.min(darkest[i], light);
+    return {
+      light: Math.max(...darkest),
+      beside: [Math.min(...lightAt(middle - beside)), Math.min(...lightAt(middle + beside))],
+    };
   };
 }
