@@ -32,6 +32,21 @@ test.each([
   expect(isTilted(measureTilt(straighten(photo, tilt)), photo)).toBe(false);
 });
 
+test('so is that of a chart that fills little of its picture', () => {
+  const isChart = (place: number) => Math.abs(place - SIZE / 2) < SIZE / 6;
+  const rgb = board.rgb.map((value, i) => {
+    const pixel = Math.floor(i / 3);
+    return isChart(pixel % SIZE) && isChart(Math.floor(pixel / SIZE)) ? value : 230;
+  });
+  const photo = straighten(
+    { ...board, rgb },
+    { upright: { slope: 0.05, spread: 0 }, level: { slope: -0.05, spread: 0 } },
+  );
+  const tilt = measureTilt(photo);
+  expect(isTilted(tilt, photo)).toBe(true);
+  expect(isTilted(measureTilt(straighten(photo, tilt)), photo)).toBe(false);
+});
+
 test('a sheet leans as its sides do, whatever lines run around it', () => {
   const slant = { upright: { slope: 0.08, spread: 3e-5 }, level: { slope: -0.07, spread: 0 } };
   const onSheet = toTaken(slant, board);

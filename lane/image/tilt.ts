@@ -133,11 +133,13 @@ function sharedTilt(tiles: readonly Tile[]): Tilt {
   return best;
 }
 
-/** The tilt that two tiles share, if a sheet can lie so; null when they lie too near to each other to tell. */
+/** The tilt that two tiles share, if a sheet can lie so. */
 function tiltThrough(first: Tile, second: Tile): Tilt | null {
   const through = (direction: Direction): Lean | null => {
     const [from, to] = [crossing(first, direction), crossing(second, direction)];
-    if (Math.abs(from - to) < 2 * TILE) return null;
+    // Too near to each other they don't tell whether lines converge.
+    if (Math.abs(from - to) < 2 * TILE)
+      return { slope: (first[direction] + second[direction]) / 2, spread: 0 };
     const spread = (first[direction] - second[direction]) / (from - to);
     return Math.abs(spread) > MAX_SPREAD ? null : { slope: first[direction] - spread * from, spread };
   };
