@@ -2,6 +2,7 @@ import { type EngineContext, trace } from '../core/context.ts';
 import { getSessionsLite } from '../core/model-sessions.ts';
 import type { DeclaredSize } from '../core/run-state.ts';
 import { showsStripes, withoutStripes } from '../image/screen-stripes.ts';
+import { softened } from '../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { ppRecVariants, ppVocab } from './read.ts';
 import { titleLines } from './title-lines.ts';
@@ -20,8 +21,10 @@ export async function readTitle(
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
   const vocab = ppVocab(models.ppDict);
-  const shown = isPhoto && showsStripes(image) ? aboveWithoutStripes(image, loc) : image;
-  for (const words of titleLines(shown, loc, isPhoto)) {
+  const isScreen = isPhoto && showsStripes(image);
+  const shown = isScreen ? aboveWithoutStripes(image, loc) : image;
+  // A screen's own dots pass for print.
+  for (const words of titleLines(isScreen ? softened(image) : image, loc, isPhoto)) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
     const reads = await ppRecVariants(models.ppRec, vocab, shown.rgb, shown.w, words, [scale]);
     const text = reads
