@@ -13,7 +13,7 @@ const isInFrame = (column: number, row: number) => column >= 3 && column < 9 && 
 
 /** A sheet with pale lines all over; black ones where told, by the line and the cell along it. */
 const sheet = (isBold: (line: number, along: number) => boolean, isBead = isInFrame) =>
-  paint(20 * CELL, 20 * CELL, (x, y) => {
+  paint(24 * CELL, 24 * CELL, (x, y) => {
     const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
     const lines = [x % CELL < 2 && isBold(column, row), y % CELL < 2 && isBold(row, column)];
     if (lines.some(Boolean)) return BLACK;
@@ -46,4 +46,10 @@ test('bold lines that can’t be seen on dark beads end no chart there', () => {
     (_, row) => row >= 12,
   );
   expect(cutToFrame(chart, { X: cells, Y: cells }, { X: [4, 15], Y: [4, 19] })).toBeNull();
+});
+
+test('nor do they where only a few more cells follow the last one', () => {
+  const cells = { pitch: CELL, origin: 0, count: 24 };
+  const chart = sheet((line) => line === 1 || line === 22);
+  expect(cutToFrame(chart, { X: cells, Y: cells }, { X: [1, 23], Y: [1, 23] })).toBeNull();
 });

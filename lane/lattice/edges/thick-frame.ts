@@ -21,7 +21,7 @@ const BESIDE = 0.16;
 const DARK = 110;
 /** As bright are black lines at most. */
 const BLACK = 50;
-/** Nearly all along its sides, and nearly nowhere beyond them. */
+/** Nearly all along its sides, and nearly nowhere beyond their ends. */
 const ALL = 0.9;
 const FEW = 0.05;
 /** A smaller part of the box may be anything; so many cells tell how long a line is. */
@@ -73,21 +73,14 @@ function isFrame(box: Box, frame: Box, borders: PerAxis<Borders>): boolean {
     });
     return dark.length >= ALL * across.length;
   };
-  const beyond = (['X', 'Y'] as const).flatMap((axis) =>
-    range([box[axis][0], box[axis][1] + 1]).flatMap((line) =>
-      range(box[other(axis)])
-        .filter((cell) => !isOn(frame, axis, line, cell))
-        .map((cell) => borders[axis](line, cell))
-        .filter(wouldShow),
-    ),
+  // Where its sides would go on beyond its corners, as bold lines do.
+  const beyond = SIDES.flatMap(({ axis, end }) =>
+    range(box[other(axis)])
+      .filter((cell) => cell < frame[other(axis)][0] || cell > frame[other(axis)][1])
+      .map((cell) => borders[axis](frame[axis][end] + end, cell))
+      .filter(wouldShow),
   );
   return beyond.length > 0 && beyond.filter(isLine).length <= FEW * beyond.length && SIDES.every(isSide);
-}
-
-function isOn(frame: Box, axis: Axis, line: number, cell: number): boolean {
-  const [first, last] = frame[axis];
-  const [from, to] = frame[other(axis)];
-  return line >= first && line <= last + 1 && cell >= from && cell <= to;
 }
 
 const range = ([first, last]: Span): number[] =>
