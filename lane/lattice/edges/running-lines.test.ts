@@ -69,3 +69,13 @@ test('on a photographed screen a frame ends the grid whose other lines are lost 
   expect(growOverEmptyCells(chart, LATTICE, grid, true)).toEqual(grid);
   expect(keepBordered(chart, LATTICE, { X: [3, 20], Y: [2, 16] }, found)).toEqual(grid);
 });
+
+test('cells drawn as tiles go on like lined ones, also where they were found a little beside their gaps', () => {
+  const [tile, gap] = [40, 8];
+  const isGap = (at: number) => at % tile < gap / 2 || at % tile >= tile - gap / 2;
+  const chart = paint(12 * tile, 10 * tile, (x, y) => grey(isGap(x) || isGap(y) ? 255 : 238));
+  const beside = (count: number) => ({ pitch: tile, origin: 4, count });
+  const found: Box = { X: [3, 8], Y: [3, 6] };
+  const grown = growOverEmptyCells(chart, { X: beside(11), Y: beside(9) }, found, false);
+  expect(grown).toEqual({ X: [0, 10], Y: [0, 8] });
+});

@@ -31,8 +31,9 @@ const FAINTEST_PRINT = 4;
 const PRINTED = 3.5;
 /** A single number has to stand out so many times as much as chance makes one of them do. */
 const SINGLE = 2.3;
-/** Pixels from a line at which the paper beside it is seen. */
+/** Pixels from a line at which the paper beside it is seen; between cells drawn as tiles, in pitches. */
 const BESIDE = 3;
+const BESIDE_GAP = 0.2;
 /** The edge of a bead or of a digit counts no more than a clear line. */
 const MOST = 12;
 /** How far a line may lie off its place, in pitches. */
@@ -128,7 +129,11 @@ function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, li
   const light = lightAlong(image, lattice, axis, line);
   if (!light) return { strength: 0, isClear: false, print: 1 };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
-  return { ...measureLines(light, along, span), print: printAlong(light, along, span) };
+  const print = printAlong(light, along, span);
+  const thin = measureLines(light, along, span, BESIDE);
+  if (thin.isClear) return { ...thin, print };
+  const gaps = measureLines(light, along, span, Math.round(BESIDE_GAP * along.pitch));
+  return { ...(gaps.isClear && gaps.width > BESIDE ? gaps : thin), print };
 }
 
 /** How bright a line of cells is from place to place; null when it reaches out of the picture. */
@@ -155,30 +160,44 @@ function lightAlong(
  * How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. A line is what
  * they share: the one that stands out most may be the edge of something else.
  */
-function measureLines(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span) {
+function measureLines(
+  light: Float32Array,
+  { origin, pitch }: AxisCells,
+  [first, last]: Span,
+  beside: number,
+): Pick<LineOfCells, 'strength' | 'isClear'> & { width: number } {
   const half = Math.floor(pitch / 2);
   const sums = new Float32Array(2 * half + 1);
   const furthest = new Float32Array(2 * half + 1);
   let count = 0;
   for (let border = first; border <= last + 1; border++) {
     const start = Math.round(origin + border * pitch) - half;
-    if (start < BESIDE || start + 2 * half + BESIDE >= light.length) continue;
+    if (start < beside || start + 2 * half + beside >= light.length) continue;
     count++;
     for (let i = 0; i < sums.length; i++) {
       const at = start + i;
-      const change = light[at] - (light[at - BESIDE] + light[at + BESIDE]) / 2;
+      const change = light[at] - (light[at - beside] + light[at + beside]) / 2;
       const counted = Math.max(-MOST, Math.min(MOST, change));
       sums[i] += counted;
       if (Math.abs(counted) > Math.abs(furthest[i])) furthest[i] = counted;
     }
   }
   const slack = Math.max(1, Math.round(SLACK * pitch));
-  const isElsewhere = (i: number) => Math.abs(i - half) > slack + BESIDE + 1;
-  const shared = sums.map((sum, i) => Math.abs(sum - furthest[i]));
-  const strength = Math.max(...shared.subarray(half - slack, half + slack + 1)) / (count - 1);
-  const elsewhere = sums.filter((_, i) => isElsewhere(i));
+  const shared = sums.map((sum, i) => sum - furthest[i]);
+  const clearest = (one: number, other: number) =>
+    Math.abs(shared[other]) > Math.abs(shared[one]) ? other : one;
+  const peak = [...shared.keys()].filter((i) => Math.abs(i - half) <= slack).reduce(clearest);
+  const strength = Math.abs(shared[peak]) / (count - 1);
+  const isLine = (i: number) => shared[i] / shared[peak] >= 0.5;
+  let [from, to] = [peak, peak];
+  while (from > 0 && isLine(from - 1)) from--;
+  while (to < shared.length - 1 && isLine(to + 1)) to++;
+  const width = to - from + 1;
+  const reach = slack + beside + (width + 1) / 2;
+  const elsewhere = sums.filter((_, i) => Math.abs(i - half) > reach);
   const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / count;
-  return { strength, isClear: strength >= FAINTEST && strength >= CLEAR * rest };
+  const isClear = width <= beside && strength >= FAINTEST && strength >= CLEAR * rest;
+  return { strength, isClear, width };
 }
 
 /**
