@@ -30,6 +30,19 @@ test('a grid ends where its printed lines end, not where the text around it does
   expect(findLinedBox(page(WHITE), lattice, everything)).toBeNull();
 });
 
+test('unlined paper before a key whose chips lie at the pitch of the grid is none of its rows', () => {
+  const chart = paint(22 * CELL, 24 * CELL, (x, y) => {
+    const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
+    const isInside = column >= 3 && column <= 18;
+    const isGrid = isInside && row >= 4 && row <= 15;
+    const isKey = isInside && row >= 17 && row <= 20;
+    if ((isGrid || isKey) && (x % CELL === 0 || y % CELL === 0)) return GREY;
+    return isKey ? [220, 60, 60] : WHITE;
+  });
+  const lattice = { X: cells(22), Y: cells(24) };
+  expect(findLinedBox(chart, lattice, { X: [3, 18], Y: [4, 16] })).toEqual(GRID);
+});
+
 test('lines that vanish on the paper around a grid full of beads don’t tell where it ends', () => {
   const full = (line: Rgb) =>
     paint(22 * CELL, 24 * CELL, (x, y) => {

@@ -197,13 +197,18 @@ function lineShare(grid: LinedGrid, core: Box, axis: Axis, line: number): number
   return sum / (to - from + 1);
 }
 
-/** From the core back towards the box, over lines that continue the grid; never beyond the box. */
+/** From the core back towards the box, over lines that continue the grid; never beyond the box, nor as far as others. */
 function growWithin([first, last]: Span, [from, to]: Span, share: (line: number) => number): Span {
   let start = from;
   let end = to;
   while (start > first && share(start - 1) >= LINED) start--;
   while (end < last && share(end + 1) >= LINED) end++;
-  return [Math.max(start, first), Math.min(end, last)];
+  start = Math.max(start, first);
+  end = Math.min(end, last);
+  // The core reaches over unlined paper to a key of which the box holds nothing.
+  while (start < end && share(start) < LINED) start++;
+  while (end > start && share(end) < LINED) end--;
+  return [start, end];
 }
 
 function meanShare({ X }: Lattice, shares: Float32Array, core: Box): number {

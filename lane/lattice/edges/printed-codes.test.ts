@@ -9,7 +9,7 @@ import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
 import type { Box } from '../axis.ts';
 import { gridOf } from '../geometry.ts';
-import { growOverCodes } from './printed-codes.ts';
+import { growOverCodes, keepCodes } from './printed-codes.ts';
 
 const chart = decodePNG(readFileSync(new URL('../../driver/heart.png', import.meta.url)), 1e9);
 /** With a column and two rows before the chart's first ones: a ruler and the title stand there. */
@@ -35,6 +35,13 @@ test.each([
 ])('a box that ends inside a figure reaches over all its codes, but not over rulers%s', async (_, image) => {
   const grown = await growOverCodes(model, image, LATTICE, { X: [6, 14], Y: [6, 14] });
   expect(grown).toEqual({ X: [2, 19], Y: [3, 18] });
+});
+
+test('parts of a figure that lie beyond others come back with these', async () => {
+  const whole: Box = { X: [2, 19], Y: [3, 18] };
+  // Between the two halves of the heart's top there are no beads.
+  const middle: Box = { X: [10, 11], Y: [5, 18] };
+  expect(await keepCodes(model, chart, LATTICE, whole, middle)).toEqual(whole);
 });
 
 test('a ruler of which single digits look empty and other numbers like codes is no line of beads', async () => {

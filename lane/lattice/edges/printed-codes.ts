@@ -22,7 +22,10 @@ import {
 } from '../axis.ts';
 import { cutOut, geometryOf, gridOf } from '../geometry.ts';
 
-/** Gives back what a smaller box cut off on each side where beads' codes can be read. */
+/**
+ * Gives back what a smaller box cut off on each side where beads' codes can be read. Parts of a figure may only lie beyond
+ * what another side got back.
+ */
 export async function keepCodes(
   model: ModelSession,
   image: PixelImage,
@@ -41,7 +44,8 @@ export async function keepCodes(
     const printed = samplePrinted(cells.length / lines, lines, (i) => cropPlace(image, loc, ...cells[i]));
     if (printed.length >= 4 && (await holdsCodes(model, printed))) kept[axis][end] = whole[axis][end];
   }
-  return kept;
+  const isSettled = SIDES.every(({ axis, end }) => kept[axis][end] === smaller[axis][end]);
+  return isSettled ? kept : keepCodes(model, image, lattice, whole, kept);
 }
 
 /** Fewer cells with codes may be something else. */
