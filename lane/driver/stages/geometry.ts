@@ -19,6 +19,7 @@ import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
 import { endAboveChips } from '../../legend/chips/swallowed.ts';
 import { refuse } from '../assemble.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
+import { findInScale } from './large-cells.ts';
 import { flattened, turned } from './straighten.ts';
 
 /** How much less clear codes may look by chance. */
@@ -31,7 +32,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   ctx.host.progress?.({ stage: 'lane:locate' });
   if (given) run.grid.loc = await settleGiven(run, given);
   else {
-    let loc = await findLattice(ctx, run);
+    let loc = await findInScale(run, () => findLattice(ctx, run));
     const quarters = isLattice(loc) ? await quartersToUpright(sessions.cell, run.picture, loc) : 0;
     if (quarters) {
       run.picture = turned(run.picture, quarters);
