@@ -9,8 +9,8 @@ const MOST_ROWS = 5;
 const FEWEST_LEFT = 10;
 
 /**
- * The chips under a lattice, and the lattice without the rows that it has over them. Rows stay whose codes can be
- * read or which the chart's print counts: the parts of a figure that reach a chart's last rows look much like chips.
+ * The chips under a lattice, and the lattice without the rows that it has over them. Rows stay whose codes can be read, or
+ * which the chart's print counts or its lines enclose: the parts of a figure that reach the last rows look much like chips.
  */
 export async function endAboveChips(
   ctx: EngineContext,
@@ -21,7 +21,7 @@ export async function endAboveChips(
   const { chips, rows } = findSwallowed(ctx, image, loc);
   if (rows === loc.rows) return { loc, chips };
   const shorter = { ...loc, rows };
-  return loc.rocrFixed || (await losesCodes(model, image, loc, shorter))
+  return loc.rocrFixed || loc.isSure || (await losesCodes(model, image, loc, shorter))
     ? { loc, chips: null }
     : { loc: shorter, chips };
 }
