@@ -6,6 +6,8 @@ import { CELL, cellMedian, inkShare } from './patch.ts';
 /** In smaller cells, in pixels, a code and the lines around it leave less than half to the bead's colour. */
 export const SMALL_CELL = 18;
 const BLANK_BELOW = 0.18;
+/** Pixels along each side of the largest patches that models look at. */
+const LARGEST = 64;
 
 interface Cut {
   /** Pixels along each side of the patch. */
@@ -69,28 +71,69 @@ export function cropBoxN(
   if (x1 <= x0 || y1 <= y0) return patch;
   const columns = samplePoints(x1 - x0, size);
   const rows = samplePoints(y1 - y0, size);
-  let to = 0;
+  const rowAt = (row: number) => ((y0 + row) * w + x0) * 3;
+  let [above, below] = STRETCHED;
+  let aboveAt = -1;
+  let belowAt = -1;
   for (let y = 0; y < size; y++) {
-    const top = (y0 + rows.first[y]) * w + x0;
-    const bottom = (y0 + rows.second[y]) * w + x0;
-    const fy = rows.share[y];
-    for (let x = 0; x < size; x++) {
-      const fx = columns.share[x];
-      const left = columns.first[x];
-      const right = columns.second[x];
-      for (let channel = 0; channel < 3; channel++) {
-        const above = rgb[(top + left) * 3 + channel] * (1 - fx) + rgb[(top + right) * 3 + channel] * fx;
-        const below =
-          rgb[(bottom + left) * 3 + channel] * (1 - fx) + rgb[(bottom + right) * 3 + channel] * fx;
-        patch[to++] = above * (1 - fy) + below * fy + 0.5;
-      }
+    const first = rows.first[y];
+    // Small cells are enlarged: most of their new rows lie between the same two as the one before.
+    if (first !== aboveAt) {
+      [above, below] = [below, above];
+      if (first !== belowAt) stretchRow(rgb, rowAt(first), columns, above);
+      [aboveAt, belowAt] = [first, rows.second[y]];
+      stretchRow(rgb, rowAt(belowAt), columns, below);
     }
+    blendRows(above, below, rows.share[y], patch, 3 * size * y, 3 * size);
   }
   return patch;
 }
 
-/** For each of `size` points spread evenly over `length` pixels the two it lies between, and the second one's share. */
-function samplePoints(length: number, size: number) {
+/** Two rows of a box in the width of its patch; making room for them anew would take as long as filling it. */
+const STRETCHED = [new Float64Array(3 * LARGEST), new Float64Array(3 * LARGEST)] as const;
+
+function stretchRow(rgb: Uint8Array, start: number, columns: SamplePoints, row: Float64Array): void {
+  const { first, second, share } = columns;
+  for (let x = 0, to = 0; x < share.length; x++, to += 3) {
+    const left = start + 3 * first[x];
+    const right = start + 3 * second[x];
+    const far = share[x];
+    const near = 1 - far;
+    row[to] = rgb[left] * near + rgb[right] * far;
+    row[to + 1] = rgb[left + 1] * near + rgb[right + 1] * far;
+    row[to + 2] = rgb[left + 2] * near + rgb[right + 2] * far;
+  }
+}
+
+function blendRows(
+  above: Float64Array,
+  below: Float64Array,
+  share: number,
+  patch: Uint8Array,
+  to: number,
+  length: number,
+): void {
+  const rest = 1 - share;
+  for (let i = 0; i < length; i++) patch[to + i] = above[i] * rest + below[i] * share + 0.5;
+}
+
+/** For each of some points spread evenly over a row of pixels the two it lies between, and the second one's share. */
+interface SamplePoints {
+  first: Int32Array;
+  second: Int32Array;
+  share: Float64Array;
+}
+
+/** By how many points there are, and pixels: a chart's cells have one size, or two. */
+const knownPoints: Record<number, SamplePoints[]> = {};
+
+function samplePoints(length: number, size: number): SamplePoints {
+  knownPoints[size] ??= [];
+  knownPoints[size][length] ??= spreadPoints(length, size);
+  return knownPoints[size][length];
+}
+
+function spreadPoints(length: number, size: number): SamplePoints {
   const first = new Int32Array(size);
   const second = new Int32Array(size);
   const share = new Float64Array(size);

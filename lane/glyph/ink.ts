@@ -88,6 +88,11 @@ export function flood(
   return found;
 }
 
+/** What hangs together, and how many pixels that are. */
+export interface InkBox extends PixelBox {
+  count: number;
+}
+
 export interface InkComponent extends PixelBox {
   /** Pixel indexes, row by row. */
   pts: Int32Array;
@@ -95,33 +100,49 @@ export interface InkComponent extends PixelBox {
 
 /** Ink that hangs together, by its sides or also by its corners, in the order in which a reader meets it. */
 export function inkComponents(
-  ink: ArrayLike<number>,
+  ink: Uint8Array,
   w: number,
   h: number,
   diagonal = false,
+  isWanted: (box: InkBox) => boolean = () => true,
 ): InkComponent[] {
-  const { starts, ends, firsts } = joinedRuns(ink, w, h, diagonal);
-  const left = new Int32Array(starts.length);
-  for (let run = 0; run < left.length; run++) left[firstOf(firsts, run)] += ends[run] - starts[run];
-  const components: InkComponent[] = [];
-  const indexOf = new Int32Array(starts.length);
+  const runs = joinedRuns(ink, w, h, diagonal);
+  const { boxes, boxOf } = boxesOf(runs, w);
+  // Listing the pixels of a whole page's letters takes longer than finding them.
+  const components = boxes.map((box) => {
+    const { x0, x1, y0, y1, count } = box;
+    return isWanted(box) ? { pts: new Int32Array(count), x0, x1, y0, y1 } : null;
+  });
+  const { starts, ends } = runs;
+  const filled = new Int32Array(boxes.length);
+  for (let run = 0; run < starts.length; run++) {
+    const box = boxOf[run];
+    const pts = components[box]?.pts;
+    if (!pts) continue;
+    for (let pixel = starts[run]; pixel < ends[run]; pixel++) pts[filled[box]++] = pixel;
+  }
+  return components.filter((component) => component !== null);
+}
+
+/** The same without their pixels. */
+export const inkBoxes = (ink: Uint8Array, w: number, h: number, diagonal = false): InkBox[] =>
+  boxesOf(joinedRuns(ink, w, h, diagonal), w).boxes;
+
+function boxesOf({ starts, ends, firsts }: Runs, w: number): { boxes: InkBox[]; boxOf: Int32Array } {
+  const boxes: InkBox[] = [];
+  const boxOf = new Int32Array(starts.length);
   for (let run = 0; run < starts.length; run++) {
     const [start, end] = [starts[run], ends[run]];
     const y = Math.floor(start / w);
     const first = firstOf(firsts, run);
-    if (first === run) {
-      indexOf[run] = components.push({ pts: new Int32Array(left[run]), x0: w, x1: 0, y0: y, y1: y }) - 1;
-    }
-    const component = components[indexOf[first]];
-    const { pts } = component;
-    component.x0 = Math.min(component.x0, start - y * w);
-    component.x1 = Math.max(component.x1, end - 1 - y * w);
-    component.y1 = y;
-    let to = pts.length - left[first];
-    for (let pixel = start; pixel < end; pixel++) pts[to++] = pixel;
-    left[first] -= end - start;
+    boxOf[run] = first === run ? boxes.push({ x0: w, x1: 0, y0: y, y1: y, count: 0 }) - 1 : boxOf[first];
+    const box = boxes[boxOf[run]];
+    box.x0 = Math.min(box.x0, start - y * w);
+    box.x1 = Math.max(box.x1, end - 1 - y * w);
+    box.y1 = y;
+    box.count += end - start;
   }
-  return components;
+  return { boxes, boxOf };
 }
 
 /** Each row's runs of ink, from their first pixel to the one behind the last, and which earlier run each hangs on. */
@@ -138,7 +159,7 @@ const doubled = (list: Int32Array): Int32Array<ArrayBuffer> => {
 };
 
 /** Whole runs are joined with those above them: a page has far fewer of them than pixels. */
-function joinedRuns(ink: ArrayLike<number>, w: number, h: number, diagonal: boolean): Runs {
+function joinedRuns(ink: Uint8Array, w: number, h: number, diagonal: boolean): Runs {
   let [starts, ends, firsts] = [new Int32Array(256), new Int32Array(256), new Int32Array(256)];
   const reach = Number(diagonal);
   let run = 0;

@@ -170,25 +170,22 @@ export function showsStripes({ rgb, w, h }: PixelImage): boolean {
 
 /** How much red and blue change against green within a place, in levels; null where it is dark. */
 function changeOfColour(rgb: Uint8Array, w: number, first: number): number | null {
-  let light = 0;
-  const sums = [0, 0];
-  let squares = 0;
+  let [light, ofRed, ofBlue, squares] = [0, 0, 0, 0];
   for (let i = 0; i < PLACE * PLACE; i++) {
     const pixel = first + 3 * (Math.floor(i / PLACE) * w + (i % PLACE));
-    // A camera's noise hardly shows in the mean of four pixels.
-    const level = (channel: number) => {
-      const at = pixel + channel;
-      return (rgb[at] + rgb[at + 3] + rgb[at + 3 * w] + rgb[at + 3 * w + 3]) / 4;
-    };
-    const green = level(1);
-    const apart = [level(0) - green, level(2) - green];
+    const green = levelOf(rgb, w, pixel + 1);
+    const red = levelOf(rgb, w, pixel) - green;
+    const blue = levelOf(rgb, w, pixel + 2) - green;
     light += green;
-    apart.forEach((value, colour) => {
-      sums[colour] += value;
-      squares += value * value;
-    });
+    ofRed += red;
+    ofBlue += blue;
+    squares += red * red + blue * blue;
   }
   const count = PLACE * PLACE;
   if (light < DARK * count) return null;
-  return Math.sqrt(Math.max(0, squares / count - (sums[0] / count) ** 2 - (sums[1] / count) ** 2));
+  return Math.sqrt(Math.max(0, squares / count - (ofRed / count) ** 2 - (ofBlue / count) ** 2));
 }
+
+/** A channel's mean over four pixels, in which a camera's noise hardly shows. */
+const levelOf = (rgb: Uint8Array, w: number, at: number): number =>
+  (rgb[at] + rgb[at + 3] + rgb[at + 3 * w] + rgb[at + 3 * w + 3]) / 4;

@@ -67,6 +67,12 @@ function strongest(profile: Float64Array): number {
   return best;
 }
 
+/** A cell's middle is looked at in so many parts, across and down. */
+const PARTS = 3;
+
+const partAt = ({ origin, pitch }: AxisCells, cell: number, part: number): number =>
+  Math.round(origin + (cell + FROM + (part * (TO - FROM)) / PARTS) * pitch);
+
 /** Whether nothing is printed in a cell's middle, as far as the picture shows that. */
 export function isPlainCell(
   { rgb, w, h }: PixelImage,
@@ -74,15 +80,12 @@ export function isPlainCell(
   column: number,
   row: number,
 ): boolean {
-  const PARTS = 3;
-  const edge = ({ origin, pitch }: AxisCells, cell: number, part: number) =>
-    Math.round(origin + (cell + FROM + (part * (TO - FROM)) / PARTS) * pitch);
   let low = 255;
   let high = 0;
   for (let part = 0; part < PARTS * PARTS; part++) {
     const [u, v] = [part % PARTS, Math.floor(part / PARTS)];
-    const [left, right] = [Math.max(0, edge(X, column, u)), Math.min(w - 1, edge(X, column, u + 1))];
-    const [top, bottom] = [Math.max(0, edge(Y, row, v)), Math.min(h - 1, edge(Y, row, v + 1))];
+    const [left, right] = [Math.max(0, partAt(X, column, u)), Math.min(w - 1, partAt(X, column, u + 1))];
+    const [top, bottom] = [Math.max(0, partAt(Y, row, v)), Math.min(h - 1, partAt(Y, row, v + 1))];
     if (left > right || top > bottom) continue;
     let sum = 0;
     for (let y = top; y <= bottom; y++) {

@@ -56,8 +56,8 @@ function blocksAround(image: PixelImage, grid: PixelBox): readonly Block[] {
       if (down <= EDGE) plain[y * w + x] = 1;
     }
   }
-  const fields = inkComponents(plain, w, h).flatMap((field) => {
-    if (touches(field, grid) || !isLegendSized(boxSize(field), w)) return [];
+  const mayBeBlock = (field: PixelBox) => !touches(field, grid) && isLegendSized(boxSize(field), w);
+  const fields = inkComponents(plain, w, h, false, mayBeBlock).flatMap((field) => {
     const parts = cutByColour(image, field);
     return parts.flatMap(({ pts, ...box }) => {
       const size = boxSize(box);
@@ -92,7 +92,8 @@ const touches = (box: PixelBox, grid: PixelBox): boolean =>
  * count too that are as large as others with a plain field.
  */
 function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[]): Block[] {
-  const onPaper = fieldsOnPaper(image, grid, PAPER);
+  const isBlockSized = (field: PixelBox) => isLow(field) || isLegendSized(boxSize(field), image.w);
+  const onPaper = fieldsOnPaper(image, grid, PAPER, isBlockSized);
   const bars = findBars(image, grid, onPaper);
   const others = onPaper.filter((field) => !bars.some((bar) => shares(bar, field) > 0.5));
   const found = others.flatMap(({ pts, ...box }): Block[] => {
@@ -118,7 +119,7 @@ function aloneOnPaper(image: PixelImage, grid: PixelBox, fields: readonly Block[
  */
 function findBars(image: PixelImage, grid: PixelBox, onPaper: readonly InkComponent[]): Block[] {
   if (!onPaper.some(isLow)) return [];
-  const looks = [onPaper, ...GAPS.map((gap) => fieldsOnPaper(image, grid, gap))];
+  const looks = [onPaper, ...GAPS.map((gap) => fieldsOnPaper(image, grid, gap, isLow))];
   const { bars } = looks
     .map((fields) => findLowBars(fields.filter((field) => isLow(field) && hasWholeEdges(field, image.w))))
     .reduce((best, other) => (other.single > best.single ? other : best));
@@ -189,15 +190,20 @@ function fullRun(counts: Uint32Array, gap: number): [first: number, last: number
   return runs.reduce((a, b) => (b[1] - b[0] > a[1] - a[0] ? b : a));
 }
 
-/** What hangs together that is darker than `paper`, the sum of its channels. */
-function fieldsOnPaper({ rgb, w, h }: PixelImage, grid: PixelBox, paper: number): InkComponent[] {
+/** What hangs together that is darker than `paper`, the sum of its channels, and has a size that `fits`. */
+function fieldsOnPaper(
+  { rgb, w, h }: PixelImage,
+  grid: PixelBox,
+  paper: number,
+  fits: (field: PixelBox) => boolean,
+): InkComponent[] {
   const mask = new Uint8Array(w * h);
   for (let i = 0; i < mask.length; i++)
     mask[i] = Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < paper);
   for (let y = grid.y0; y <= grid.y1; y++) mask.fill(0, y * w + grid.x0, y * w + grid.x1 + 1);
-  return inkComponents(mask, w, h).filter((field) => {
+  return inkComponents(mask, w, h, false, ({ count, ...field }) => {
     const size = boxSize(field);
-    return field.pts.length >= 0.5 * size.w * size.h && !touches(field, grid);
+    return count >= 0.5 * size.w * size.h && fits(field) && !touches(field, grid);
   });
 }
 

@@ -22,8 +22,13 @@ export const measurePaper = onceAPage(paperAround);
 function paperAround(image: PixelImage, grid: PixelBox): Paper | null {
   const ground = commonestAround(image, grid);
   if (!ground) return null;
-  let paper = ground.map((level) => [level, 0, 0]) as unknown as Paper;
-  if (isEven(image, grid, ground)) return ground[0] + ground[1] + ground[2] >= WHITE ? null : paper;
+  const [red, green, blue] = ground.colour;
+  let paper: Paper = [
+    [red, 0, 0],
+    [green, 0, 0],
+    [blue, 0, 0],
+  ];
+  if (ground.isDrawn || isEven(image, grid, ground.colour)) return red + green + blue >= WHITE ? null : paper;
   for (let pass = 0; pass < 4; pass++) paper = fitPaper(image, grid, paper) ?? paper;
   return paper;
 }
@@ -46,25 +51,50 @@ export function forGround(
   }
 }
 
+/** No camera shows so much of a sheet in the very same colour, but an app may have several grounds. */
+const DRAWN = 1 / 3;
+
+interface Ground {
+  colour: Rgb;
+  /** A computer drew it. */
+  isDrawn: boolean;
+}
+
 /** The colour that most of the ground near the grid has. */
-function commonestAround(image: PixelImage, grid: PixelBox): Rgb | null {
+function commonestAround(image: PixelImage, grid: PixelBox): Ground | null {
   const { rgb } = image;
   const nearby = 0.25 * Math.max(grid.x1 - grid.x0, grid.y1 - grid.y0);
-  const bins = new Map<number, [number, number, number, number]>();
+  const counts = new Map<number, number>();
   forGround(image, grid, (x, y, at) => {
     const isNear =
       x > grid.x0 - nearby && x < grid.x1 + nearby && y > grid.y0 - nearby && y < grid.y1 + nearby;
     if (!isNear || rgb[at] + rgb[at + 1] + rgb[at + 2] < DARKEST) return;
-    const key = ((rgb[at] >> 4) << 8) | ((rgb[at + 1] >> 4) << 4) | (rgb[at + 2] >> 4);
-    const bin = bins.get(key) ?? [0, 0, 0, 0];
-    bins.set(key, bin);
-    bin[0]++;
-    for (let channel = 0; channel < 3; channel++) bin[channel + 1] += rgb[at + channel];
+    const colour = (rgb[at] << 16) | (rgb[at + 1] << 8) | rgb[at + 2];
+    counts.set(colour, (counts.get(colour) ?? 0) + 1);
   });
-  if (!bins.size) return null;
+  if (!counts.size) return null;
+  let [all, most, drawn] = [0, 0, 0];
+  const bins = new Map<number, [count: number, ...Rgb]>();
+  for (const [colour, count] of counts) {
+    all += count;
+    if (count > most) [most, drawn] = [count, colour];
+    const bin = bins.get(colour & SIXTEEN_LEVELS) ?? [0, 0, 0, 0];
+    const [red, green, blue] = channelsOf(colour);
+    bins.set(colour & SIXTEEN_LEVELS, [
+      bin[0] + count,
+      bin[1] + count * red,
+      bin[2] + count * green,
+      bin[3] + count * blue,
+    ]);
+  }
+  if (most > DRAWN * all) return { colour: channelsOf(drawn), isDrawn: true };
   const [count, red, green, blue] = [...bins.values()].reduce((best, bin) => (bin[0] > best[0] ? bin : best));
-  return [red / count, green / count, blue / count];
+  return { colour: [red / count, green / count, blue / count], isDrawn: false };
 }
+
+const SIXTEEN_LEVELS = 0xf0f0f0;
+
+const channelsOf = (colour: number): Rgb => [colour >> 16, (colour >> 8) & 255, colour & 255];
 
 /** Whether all paper has the same colour, as in a screenshot. */
 function isEven(image: PixelImage, grid: PixelBox, ground: Rgb): boolean {

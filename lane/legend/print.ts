@@ -1,4 +1,4 @@
-import { boxSize, type InkMask, inkBox, inkByLevel, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type InkMask, inkBox, inkBoxes, inkByLevel, type PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Block } from './blocks.ts';
 import { findInk } from './code-cell.ts';
@@ -110,7 +110,7 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
     h <= LOW
       ? glyph.y0 === 0 && glyph.y1 === h - 1
       : glyph.x0 <= 1 || glyph.y0 <= 1 || glyph.x1 >= w - 2 || glyph.y1 >= h - 2;
-  const parts = inkComponents(
+  const parts = inkBoxes(
     inkByLevel(ink, (value) => Number(value === INK)),
     w,
     h,
@@ -118,7 +118,7 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
     .filter((glyph) => {
       const size = boxSize(glyph);
       // A frame without print, where no letter is as thin.
-      const isHollow = Math.min(size.w, size.h) >= 12 && glyph.pts.length < 0.18 * size.w * size.h;
+      const isHollow = Math.min(size.w, size.h) >= 12 && glyph.count < 0.18 * size.w * size.h;
       return (
         size.h >= SMALLEST &&
         size.h <= LARGEST &&

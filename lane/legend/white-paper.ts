@@ -13,29 +13,58 @@ export const onWhitePaper = onceAPage(whitened);
 function whitened(image: PixelImage, grid: PixelBox): PixelImage {
   const paper = measurePaper(image, grid);
   if (!paper) return image;
-  const shade = isFlat(paper) ? () => null : shadeOf(image, grid, paper);
-
   const { rgb, w, h } = image;
   const white = new Uint8ClampedArray(rgb.length);
-  const gain = new Float32Array(3 * w);
+  const whitenRow = isFlat(paper) ? byLevel(paper) : byPlace(image, grid, paper);
   for (let y = 0; y < h; y++) {
+    const row = 3 * w * y;
+    // Nobody looks at the grid.
+    const [skipFrom, skipTo] = y >= grid.y0 && y <= grid.y1 ? [grid.x0, grid.x1 + 1] : [w, w];
+    whitenRow(rgb, white, y, row, row + 3 * skipFrom);
+    whitenRow(rgb, white, y, row + 3 * skipTo, row + 3 * w);
+  }
+  return { rgb: new Uint8Array(white.buffer), w, h };
+}
+
+/** Makes the bytes of a row from one up to another white. */
+type WhitenRow = (rgb: Uint8Array, white: Uint8ClampedArray, y: number, from: number, to: number) => void;
+
+/** Darker ground stays grey. */
+const DARKEST = 60;
+
+/** Paper of one colour all over turns each level into one other. */
+function byLevel(paper: Paper): WhitenRow {
+  const [red, green, blue] = paper.map(([level]) =>
+    Uint8ClampedArray.from({ length: 256 }, (_, value) => (255 * value) / Math.max(DARKEST, level)),
+  );
+  return (rgb, white, _, from, to) => {
+    for (let i = from; i < to; i += 3) {
+      white[i] = red[rgb[i]];
+      white[i + 1] = green[rgb[i + 1]];
+      white[i + 2] = blue[rgb[i + 2]];
+    }
+  };
+}
+
+function byPlace(image: PixelImage, grid: PixelBox, paper: Paper): WhitenRow {
+  const { w } = image;
+  const shade = shadeOf(image, grid, paper);
+  const gain = new Float32Array(3 * w);
+  let measured = -1;
+  return (rgb, white, y, from, to) => {
     // Light changes so slowly that a few rows share it.
-    if (y % 4 === 0) {
+    if (y >> 2 !== measured) {
+      measured = y >> 2;
       const light = shade(y);
       for (const [channel, [level, across, down]] of paper.entries()) {
         for (let x = 0; x < w; x++) {
-          gain[3 * x + channel] = 255 / Math.max(60, (level + across * x + down * y) * (light?.[x] ?? 1));
+          gain[3 * x + channel] = 255 / Math.max(DARKEST, (level + across * x + down * y) * light[x]);
         }
       }
     }
     const row = 3 * w * y;
-    // Nobody looks at the grid.
-    const hasGrid = y >= grid.y0 && y <= grid.y1;
-    const [skipFrom, skipTo] = hasGrid ? [3 * grid.x0, 3 * grid.x1 + 3] : [0, 0];
-    for (let i = 0; i < skipFrom; i++) white[row + i] = rgb[row + i] * gain[i];
-    for (let i = skipTo; i < gain.length; i++) white[row + i] = rgb[row + i] * gain[i];
-  }
-  return { rgb: new Uint8Array(white.buffer), w, h };
+    for (let i = from; i < to; i++) white[i] = rgb[i] * gain[i - row];
+  };
 }
 
 /** So many tiles across and down tell how shadows and glare lie on a page. */

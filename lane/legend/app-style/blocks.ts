@@ -1,4 +1,4 @@
-import { boxSize, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, inkBoxes, type PixelBox } from '../../glyph/ink.ts';
 import { centreY, groupRows, type Row } from '../scan/state.ts';
 import { type AppBlock, type AppPage, rowTolerance, smallestSide } from './page.ts';
 
@@ -31,9 +31,9 @@ export function findFields({ rgb, w, h, top }: AppPage, isField: IsField, mostPi
     const blue = rgb[at + 2];
     mask[i] = Number(isField(Math.max(red, green, blue), Math.min(red, green, blue), red + green + blue));
   }
-  return inkComponents(mask, w, h - top, true).flatMap(({ pts, x0, x1, y0, y1 }) => {
-    if (pts.length > mostPixels) return [];
-    const solid = pts.length / ((x1 - x0 + 1) * (y1 - y0 + 1));
+  return inkBoxes(mask, w, h - top, true).flatMap(({ count, x0, x1, y0, y1 }) => {
+    if (count > mostPixels) return [];
+    const solid = count / ((x1 - x0 + 1) * (y1 - y0 + 1));
     return [{ x0, x1, y0: y0 + top, y1: y1 + top, solid }];
   });
 }

@@ -4,6 +4,8 @@ import {
   boxSize,
   type InkComponent,
   type InkMask,
+  inkBoxes,
+  inkByLevel,
   inkComponents,
   type PixelBox,
   purgeWatermark,
@@ -84,14 +86,10 @@ export function hasPrint(page: AppPage, { x0, x1, y0, y1 }: PixelBox): boolean {
   if (w < 6 || h < 6) return false;
   const levels = levelsIn(page, inner);
   const ground = upperMedian(levels);
-  const print = inkComponents(
-    levels.map((level) => Number(Math.abs(level - ground) > 60)),
-    w,
-    h,
-  );
-  return print.some((piece) => {
+  const ink = inkByLevel(levels, (level) => Number(Math.abs(level - ground) > 60));
+  return inkBoxes(ink, w, h).some((piece) => {
     const size = boxSize(piece);
-    return size.h >= 5 && size.w >= 2 && size.h < h && piece.pts.length >= 8;
+    return size.h >= 5 && size.w >= 2 && size.h < h && piece.count >= 8;
   });
 }
 
