@@ -60,8 +60,12 @@ const stripsOf = (picture: Grey): Strips => ({
 function tiltOfPrint(small: Grey, strips: Strips): Tilt {
   const seen = tiltOf(strips);
   if (seen.upright === LEVEL && seen.level === LEVEL) return seen;
-  const soft = tiltOf(stripsOf(withoutGrain(small)));
-  const clearest = (direction: Direction) => (soft[direction] === LEVEL ? seen : soft)[direction];
+  const softStrips = stripsOf(withoutGrain(small));
+  const soft = tiltOf(softStrips);
+  const clearest = (direction: Direction): Lean => {
+    const [before, now] = [seen[direction], soft[direction]];
+    return now === LEVEL || isSharper(softStrips[direction], before, now) ? before : now;
+  };
   return { upright: clearest('upright'), level: clearest('level') };
 }
 
