@@ -12,17 +12,23 @@ export interface Bucket {
 
 export type Buckets = ReadonlyMap<string, Bucket>;
 
-export function bucketsOf(codes: CellCodes, colours: readonly Rgb[]): Buckets {
+/** Those of some cells in which a code was read, by that code. */
+export function cellsByCode(codes: CellCodes, some: Iterable<number> = codes.keys()): Map<string, number[]> {
   const cellsOf = new Map<string, number[]>();
-  for (const [i, code] of codes.entries()) {
-    if (code === null) continue;
+  for (const i of some) {
+    const code = codes[i];
+    if (!code) continue;
     const key = codeKey(code);
     const cells = cellsOf.get(key);
     if (cells) cells.push(i);
     else cellsOf.set(key, [i]);
   }
+  return cellsOf;
+}
+
+export function bucketsOf(codes: CellCodes, colours: readonly Rgb[]): Buckets {
   return new Map(
-    [...cellsOf].map(([code, cells]) => [
+    [...cellsByCode(codes)].map(([code, cells]) => [
       code,
       { code, cells, colour: middleColour(cells.map((i) => colours[i])) },
     ]),

@@ -22,6 +22,14 @@ export const USUAL_CAST: Cast = [0, 1, 2].map((own) => [
   ...[20, 0, 0],
 ]);
 
+/** A black-and-white printer leaves but their brightness. */
+const GREY_CAST: Cast = [0, 1, 2].map(() => [0.24, 0.47, 0.09, 20, 0, 0]);
+
+/** Codes on bare paper, or with little of a bead's colour beside them, all have the same ground. */
+const BARE_CAST: Cast = [0, 1, 2].map(() => [0, 0, 0, 200, 0, 0]);
+
+export const CASTS = [USUAL_CAST, GREY_CAST, BARE_CAST];
+
 const partsOf = (bead: Rgb, own: number, { across, down }: Seen): number[] => [
   ...bead,
   1,
@@ -50,17 +58,17 @@ export interface Match {
   weight: number;
 }
 
-/** How firmly a channel is held to the usual cast: in its own share and light, in that of the others, in its evenness. */
+/** How firmly a channel is held to the expected cast: in its own share and light, in that of the others, in its evenness. */
 const HOLD = [0.03, 0.2, 0.03];
 const BRIGHT = 128;
 
 /** The cast that fits most matches; those that are further off than `spread` by the last one count less and less. */
-export function fitCast(matches: readonly Match[], last: Cast, spread: number): Cast {
+export function fitCast(matches: readonly Match[], last: Cast, spread: number, expected: Cast): Cast {
   const weights = matches.map(
     ({ seen, bead, weight }) => weight / (1 + (distanceFrom(last, bead, seen) / (2 * spread)) ** 2),
   );
   const total = weights.reduce((all, weight) => all + weight, 1);
-  return USUAL_CAST.map((shares, own) => {
+  return expected.map((shares, own) => {
     const hold = [0, 1, 2, 3, 4, 5].map((i) => HOLD[i > 3 ? 2 : Number(i < 3 && i !== own)]);
     const rows = hold.map((held, i) => {
       const row = new Float64Array(7);

@@ -45,3 +45,21 @@ test('a photograph without any code stays empty', async () => {
   const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
   expect(codes).toEqual(cells.map(() => null));
 });
+
+test.each([
+  ['on bare paper', () => PAPER],
+  [
+    'by a black-and-white printer',
+    ([red, green, blue]: Rgb): Rgb => {
+      const light = 0.3 * red + 0.59 * green + 0.11 * blue;
+      return [light, light, light];
+    },
+  ],
+])('codes printed %s stay what they were read as, whatever their beads’ colours', async (_, printed) => {
+  const beads: Record<string, Rgb> = { ...CLEAR, E23: [147, 122, 141], H23: [154, 157, 148] };
+  const each = Object.entries(beads).flatMap((bead) => Array<typeof bead>(10).fill(bead));
+  const cells = each.map(([, own], i) => inkedCell(i, photographed(printed(own))));
+  const model = readingModel((i) => ({ code: each[i][0], margin: 5 }));
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
+  expect(codes).toEqual(each.map(([code]) => code));
+});

@@ -1,8 +1,9 @@
 import { printedCode } from '../colour/codes.ts';
 import type { Rgb } from '../colour/lab.ts';
-import { groupByColour } from './buckets.ts';
+import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
 import {
+  CASTS,
   type Cast,
   distanceFrom,
   fitCast,
@@ -75,7 +76,14 @@ export function voteByLearntColours(cellRead: CellRead): void {
   const { L, N, B } = logits;
   const partyOf = partiesIn(cellRead, logits);
   const groups = groupByColour(read, medians, SAME_COLOUR);
-  const chart = learnColours(groups.map(({ cells, mean }) => partyOf(cells, mean)));
+  const asRead = groups.flatMap(({ cells, mean }) =>
+    [...cellsByCode(codes, cells).values()].map((same) => partyOf(same, mean)),
+  );
+  const expected = likeliestCast(asRead);
+  // Where beads don't show their own colours, cells that look alike may hold different ones.
+  const isColoured = expected === USUAL_CAST;
+  const parties = isColoured ? groups.map(({ cells, mean }) => partyOf(cells, mean)) : asRead;
+  const chart = learnColours(parties, expected);
   const likePaper = paperLikeness(cellRead);
   for (const [i, code] of codes.entries()) {
     const isEmptied = code === null;
@@ -116,12 +124,23 @@ function partiesIn({ codes, gcols = codes.length }: CellRead, { L, N }: CellLogi
 const meanOf = (cells: readonly number[], value: (cell: number) => number): number =>
   cells.reduce((sum, cell) => sum + value(cell), 0) / cells.length;
 
+/** What a chart's colours most probably went through, by the codes that were read. */
+function likeliestCast(parties: readonly Party[]): Cast {
+  const matches = parties.map(({ size, letters, numbers, seen }): Match => {
+    const scores = Float32Array.from(BEADS, ({ letter, number }) => letters[letter] + numbers[number]);
+    // One bead that fills the chart would fit them all.
+    return { seen, bead: BEADS[bestClass(scores, 0, scores.length)].colour, weight: Math.sqrt(size) };
+  });
+  const spreads = CASTS.map((cast) => spreadOf(matches, fitCast(matches, cast, Infinity, cast)) ?? 0);
+  return CASTS[spreads.indexOf(Math.min(...spreads))];
+}
+
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
-function learnColours(parties: readonly Party[]): Chart {
+function learnColours(parties: readonly Party[], expected: Cast): Chart {
   const total = parties.reduce((sum, { size }) => sum + size, 0);
   let chart: Chart = {
     beads: BEADS.map((bead) => ({ ...bead, shift: NO_SHIFT, share: 1 / BEADS.length })),
-    cast: USUAL_CAST,
+    cast: expected,
     spread: FIRST_SPREAD,
   };
   for (let round = 0; round < ROUNDS; round++) {
@@ -135,7 +154,7 @@ function learnColours(parties: readonly Party[]): Chart {
       }
     }
     const matches = matchesOf.flat();
-    const cast = fitCast(matches, chart.cast, chart.spread);
+    const cast = fitCast(matches, chart.cast, chart.spread, expected);
     const spread = Math.max(MIN_SPREAD, Math.min(chart.spread, spreadOf(matches, cast) ?? chart.spread));
     for (const [i, bead] of beads.entries()) bead.shift = shiftOf(matchesOf[i], cast, spread);
     chart = { beads: beads.filter(({ share }) => share * total > RARE), cast, spread };

@@ -3,6 +3,7 @@ import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { CellPatch } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
+import { cellsByCode } from './buckets.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
 import { cellMedian, markIn, middleColour } from './patch.ts';
@@ -226,14 +227,7 @@ const spread = (list: readonly number[], count: number): readonly number[] =>
 
 /** Tells whether a cell's code occurs several times among others, and in the cell's colour. */
 function beadTest(cells: readonly CellPatch[], codes: CellCodes, others: readonly number[]): CellTest {
-  const cellsOf = new Map<string, number[]>();
-  for (const i of others) {
-    const code = codes[i];
-    if (!code) continue;
-    const same = cellsOf.get(codeKey(code));
-    if (same) same.push(i);
-    else cellsOf.set(codeKey(code), [i]);
-  }
+  const cellsOf = cellsByCode(codes, others);
   return (cell) => {
     const code = codes[cell];
     if (!code) return false;
