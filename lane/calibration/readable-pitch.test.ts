@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { softened } from '../image/soften.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { nodeHost } from '../node/host.ts';
 import { decodePNG } from '../node/png.ts';
@@ -34,6 +35,14 @@ test.each([
   expect(found).toMatchObject({ pitchX: 22, pitchY: 22, cols: 20, rows: 18 });
   expect(Math.abs((found?.originY ?? 0) - lattice.originY)).toBeLessThan(4);
   expect(await findReadable(model, chart, lattice, locateAgain)).toBeNull();
+});
+
+test('so is one on a dim, blurred photograph, where some codes can be read', async () => {
+  const blurred = softened(chart);
+  const dim = { ...blurred, rgb: blurred.rgb.map((value) => 0.38 * value) };
+  const halfOff = { ...lattice, originX: lattice.originX - 11, originY: lattice.originY - 11 };
+  const found = await findReadable(await openModel(), dim, halfOff, locateAgain);
+  expect(Math.abs((found?.originX ?? 0) - lattice.originX)).toBeLessThan(4);
 });
 
 test('a lattice surely on its lines stays where codes stand in the corners of their cells', async () => {

@@ -11,6 +11,9 @@ import { readingClearness } from './reading-direction.ts';
 /** Codes are less clear where a lattice cuts through them. */
 const UNREADABLE = 0.3;
 const READABLE = 0.35;
+/** On a dim or blurred photograph so much is readable, and on a wrong lattice still nothing. */
+const PARTLY = 0.2;
+const NOTHING = 0.05;
 /** Cells whose codes can't be read are longer than wide by more only where an axis is wrong. */
 const SQUARE = 1.12;
 
@@ -40,7 +43,7 @@ export async function findReadable(
     if (await isReadable(onPrint)) return null;
   }
   const coarse = joinedInThrees(loc);
-  const least = Math.max(READABLE, 2 * now);
+  const least = now < NOTHING ? PARTLY : Math.max(READABLE, 2 * now);
   let clearest = Math.max(least, await readingClearness(model, image, coarse));
   let best = clearest > least ? coarse : null;
   const likely = likelyLattices(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
