@@ -7,7 +7,7 @@ import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import { beadToLoc } from '../lattice/beads/to-lattice.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
-import { readingClearness } from './reading-direction.ts';
+import { CLEAR, readingClearness } from './reading-direction.ts';
 
 const SURE = 0.9;
 const MIN_PITCH = 3;
@@ -28,6 +28,8 @@ export async function rescueByBeads(
   locateAgain: (opts: LocateOptions) => Promise<Located>,
 ): Promise<GridGeometry | null> {
   if (!ctx.setting('BEAD_GRID') || !sessions.bcdet || !isSuspect(ctx, found)) return null;
+  // With a wrong pitch hardly a code can be read, and looking for all beads takes long.
+  if (isLattice(found) && (await readingClearness(sessions.cell, image, found)) >= CLEAR) return null;
   const beads = await beadLocate(ctx, sessions.bcdet, image).catch((error) => {
     trace(ctx, 'BEAD', () => `err ${error}`);
     return null;

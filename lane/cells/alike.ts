@@ -29,19 +29,30 @@ function lookOf(cell: CellPatch, colour: Rgb, at: number): Look {
   const squares = new Float32Array(SQUARES * SQUARES);
   for (let y = 0, i = 0; y < CELL; y++) {
     const row = Math.floor(y / SIDE) * SQUARES;
-    for (let x = 0; x < CELL; x++, i += 3) {
-      squares[row + Math.floor(x / SIDE)] += (cell[i] + 2 * cell[i + 1] + cell[i + 2]) / (4 * SIDE ** 2);
+    for (let square = row; square < row + SQUARES; square++) {
+      let sum = 0;
+      for (const end = i + 3 * SIDE; i < end; i += 3) sum += cell[i] + 2 * cell[i + 1] + cell[i + 2];
+      squares[square] += sum / (4 * SIDE ** 2);
     }
   }
-  return { at, colour, squares, contrast: Math.max(...squares) - Math.min(...squares) };
+  let [darkest, brightest] = [squares[0], squares[0]];
+  for (let i = 1; i < squares.length; i++) {
+    if (squares[i] < darkest) darkest = squares[i];
+    else if (squares[i] > brightest) brightest = squares[i];
+  }
+  return { at, colour, squares, contrast: brightest - darkest };
 }
 
+/** A large chart's cells are compared millions of times. */
 function isAlike(a: Look, b: Look): boolean {
-  const [red, green, blue] = a.colour;
-  const apart = Math.abs(red - b.colour[0]) + Math.abs(green - b.colour[1]) + Math.abs(blue - b.colour[2]);
+  const [one, other] = [a.colour, b.colour];
+  const apart = Math.abs(one[0] - other[0]) + Math.abs(one[1] - other[1]) + Math.abs(one[2] - other[2]);
   if (apart > SAME_COLOUR) return false;
   const most = SAME_PRINT * Math.min(a.contrast, b.contrast);
-  return a.squares.every((value, i) => Math.abs(value - b.squares[i]) <= most);
+  for (let i = 0; i < a.squares.length; i++) {
+    if (Math.abs(a.squares[i] - b.squares[i]) > most) return false;
+  }
+  return true;
 }
 
 /**

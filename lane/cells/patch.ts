@@ -27,10 +27,13 @@ export function colourBesideCode(cell: CellPatch): Rgb {
   return cellMedian(beside);
 }
 
-/** The mean of a channel's two middle values, read off a histogram: this runs on every cell of a chart. */
+/** How often a channel has each level; for every cell of a chart anew, making room takes longer than counting. */
+const counts = new Uint16Array(256);
+
+/** The mean of a channel's two middle values. */
 function channelMedian(pixels: Uint8Array, channel: number): number {
   const half = pixels.length / 6;
-  const counts = new Uint16Array(256);
+  counts.fill(0);
   for (let i = channel; i < pixels.length; i += 3) counts[pixels[i]]++;
   let value = 0;
   let seen = counts[0];
@@ -61,12 +64,17 @@ const STROKE = 8;
 /** How far the pixels that stand out most in a cell's middle differ from its colour. */
 export function markIn(cell: CellPatch): number {
   const [red, green, blue] = cellMedian(cell);
-  const apart: number[] = [];
+  const furthest = new Array<number>(STROKE).fill(0);
   for (let y = 6; y < CELL - 6; y++) {
-    for (let i = (y * CELL + 6) * 3; i < (y * CELL + CELL - 6) * 3; i += 3)
-      apart.push(Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue));
+    for (let i = (y * CELL + 6) * 3; i < (y * CELL + CELL - 6) * 3; i += 3) {
+      const apart = Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue);
+      let place = STROKE - 1;
+      if (apart <= furthest[place]) continue;
+      for (; place > 0 && furthest[place - 1] < apart; place--) furthest[place] = furthest[place - 1];
+      furthest[place] = apart;
+    }
   }
-  return apart.sort((one, other) => other - one)[STROKE - 1];
+  return furthest[STROKE - 1];
 }
 
 /** The colour in the middle of many, channel by channel: a few odd ones don't move it. */

@@ -32,12 +32,15 @@ export function findSharedMark(cells: readonly CellPatch[]): ((cell: CellPatch) 
   return alike.length >= MOST * pairs.length ? hasMark : null;
 }
 
+const isEdge = (place: number): boolean => place < EDGE || place >= CELL - EDGE;
+
 function hasPlainEdge(cell: CellPatch): boolean {
   const colour = cellMedian(cell);
-  for (let i = 0; i < cell.length; i++) {
-    const [x, y] = [Math.floor(i / 3) % CELL, Math.floor(i / 3 / CELL)];
-    const isEdge = Math.min(x, y, CELL - 1 - x, CELL - 1 - y) < EDGE;
-    if (isEdge && Math.abs(cell[i] - colour[i % 3]) > MARKED / 3) return false;
+  for (let y = 0, i = 0; y < CELL; y++) {
+    for (let x = 0; x < CELL; x++, i += 3) {
+      if (!isEdge(x) && !isEdge(y)) continue;
+      for (let c = 0; c < 3; c++) if (Math.abs(cell[i + c] - colour[c]) > MARKED / 3) return false;
+    }
   }
   return true;
 }

@@ -18,6 +18,8 @@ export interface LegendSource {
 
 /** What a run knows of its chart's key. */
 export interface LegendState {
+  /** Nothing on the page names any of the grid's beads. */
+  isAbsent: boolean;
   declared: Legend | null;
   source: LegendSource | string | null;
   /** Codes whose quantity was counted, or can't be right. */
@@ -43,6 +45,7 @@ export interface LegendState {
 }
 
 export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
+  isAbsent: false,
   declared: null,
   source: null,
   unverified: new Set(),

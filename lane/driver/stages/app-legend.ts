@@ -22,6 +22,7 @@ type Reading = Extract<AppLegend, { dbg: AppLegendSource }> & { legend: Record<s
 /** Looks for a key as pattern apps export it where the readers before found none, or hardly any of it. */
 export async function readAppKey(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { legend, grid } = run;
+  if (legend.isAbsent) return;
   const keys = Object.keys(legend.declared ?? {}).length;
   if (!keys || isCutShort(ctx, run, keys)) {
     const reading = await readApp(ctx, run);

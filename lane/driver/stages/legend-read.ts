@@ -22,9 +22,12 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
     codes.length > 0 && (framed || explained(codes, counts) >= EXPLAINS);
 
   const loc = { ...grid.loc, rows: grid.rows };
-  const entries = sessions.legendLine ? await readKey(sessions.legendLine, picture, loc, counts, framed) : [];
+  const model = sessions.legendLine;
+  const entries = model ? await readKey(model, picture, loc, counts, framed) : [];
+  // However poor a key's print is, some of its codes can be read.
+  legend.isAbsent = model !== null && !framed && !entries.length;
   if (isKey(entries.map(({ code }) => code))) adoptEntries(run, entries, counts);
-  else {
+  else if (!legend.isAbsent) {
     const page = onWhitePaper(picture, gridBox(picture, loc));
     const scan = await scanForKey(ctx, sessions, page, picture, grid, framed);
     if (scan && isKey(Object.keys(scan.legend ?? {}))) adoptScan(run, scan, counts);

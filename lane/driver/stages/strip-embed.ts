@@ -37,7 +37,7 @@ export async function stripEmbed(ctx: EngineContext, run: RecognitionRun): Promi
   const { picture, grid, legend } = run;
   const counts = countCells(grid.codes);
   const known = explained(Object.keys(legend.declared ?? {}).map(codeKey), counts);
-  if (ctx.setting('NO_EMBED') || grid.beadRescued || known >= WHOLE) return null;
+  if (ctx.setting('NO_EMBED') || legend.isAbsent || grid.beadRescued || known >= WHOLE) return null;
   const page = onWhitePaper(picture, gridBox(picture, grid.loc));
   for (const region of bandsBeside(run)) {
     const strip = await readBand(ctx, run, page.rgb, region);
