@@ -25,6 +25,9 @@ const UNRIVALLED = 9;
 export const pitchLead = ({ gridArb: { X = UNRIVALLED, Y = UNRIVALLED } }: RunState): number =>
   Math.min(X, Y);
 
+/** The same where a pitch without a rival counts as unsure: on a photograph that is most often a frame or a stripe. */
+export const leastLead = ({ gridArb: { X = 0, Y = 0 } }: RunState): number => Math.min(X, Y);
+
 export const createRunState = (): RunState => ({
   gridArb: {},
   title: null,

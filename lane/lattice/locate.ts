@@ -1,5 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import { pitchLead } from '../core/run-state.ts';
+import { leastLead, pitchLead } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
@@ -12,6 +12,7 @@ import {
   type PerAxis,
   SIDES,
 } from './axis.ts';
+import { findInParts } from './clearest-part.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { endAtBeads } from './edges/end-at-beads.ts';
 import { extendOverLines } from './edges/line-extend.ts';
@@ -89,7 +90,13 @@ export async function locate(
   const axes = isFlat && !opts.forceGeom && pitchLead(ctx.run) < UNSURE_PITCH ? findByBeads(image) : null;
   trace(ctx, 'BEADS', () => JSON.stringify(axes));
   if (axes) return locateOn({ ...search, axes, isFitted: true }, opts);
-  return X && Y ? locateOn({ ...search, axes: { X, Y } }, opts) : null;
+  const whole = X && Y && { X, Y };
+  const lead = whole ? leastLead(ctx.run) : 0;
+  const closer =
+    isFlat || opts.forceGeom || lead >= UNSURE_PITCH ? null : await findInParts(ctx, sessions, soft);
+  trace(ctx, 'PARTS', () => JSON.stringify({ whole, lead, closer }));
+  const clearest = closer && closer.lead > lead ? closer.axes : whole;
+  return clearest && locateOn({ ...search, axes: clearest }, opts);
 }
 
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
