@@ -37,7 +37,8 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     if (quarters) {
       run.picture = turned(run.picture, quarters);
       loc = await findLattice(ctx, run);
-    } else if (isLattice(loc)) {
+    }
+    if (isLattice(loc)) {
       const { picture } = run;
       const locateAgain = locatorOf(ctx, sessions, picture);
       const onSharp = picture.taken ? [{ soft: picture }] : [];
