@@ -225,6 +225,10 @@ function clearness({ columns, rows, least }: LinedGrid, core: Box): number {
   return quantile(strengths, 0.2) / least;
 }
 
+/** Whether a box's empty cells have lines between them; null when there are too few to tell. */
+export const hasLinedPaper = (image: PixelImage, lattice: Lattice, box: Box): boolean | null =>
+  hasInnerLines(measureGrid(image, lattice, box), box);
+
 /** Whether lines run on between neighbours without print; null when there are too few to tell. */
 function hasInnerLines(grid: LinedGrid, box: Box): boolean | null {
   let pairs = 0;

@@ -12,13 +12,13 @@ const LATTICE = { X: cells, Y: cells };
 const BOTH: Box = { X: [2, 27], Y: [2, 20] };
 
 /** A figure in the middle of each of two grids, the second of which begins at a column; lines end where the first one does. */
-const page = (secondFrom: number) =>
+const page = (secondFrom: number, hasLines = true) =>
   paint(30 * CELL, 30 * CELL, (x, y) => {
     const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
     const isOn = (from: number, to: number) => column >= from && column <= to && row >= 2 && row <= 20;
     const isBead = (isOn(4, 8) || isOn(19, 25)) && row > 5 && row < 16;
     if (isBead) return x % CELL > 12 ? CODE : BEAD;
-    const isLined = isOn(2, 10) || isOn(secondFrom, 27);
+    const isLined = hasLines && (isOn(2, 10) || isOn(secondFrom, 27));
     return isLined && (x % CELL === 0 || y % CELL === 0) ? [190, 190, 190] : WHITE;
   });
 
@@ -32,6 +32,9 @@ test('of two charts with paper between them the larger one is found, without the
   expect([colourAt(6), colourAt(22)]).toEqual([WHITE, BEAD]);
 });
 
-test('two figures on one grid belong together', () => {
-  expect(findLargerPart(page(11), LATTICE, BOTH)).toBeNull();
+test.each([
+  ['on one grid', page(11)],
+  ['without a grid', page(14, false)],
+])('two figures %s belong together', (_, picture) => {
+  expect(findLargerPart(picture, LATTICE, BOTH)).toBeNull();
 });

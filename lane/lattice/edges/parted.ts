@@ -1,6 +1,7 @@
 import type { PixelImage } from '../../image/types.ts';
 import { type Axis, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
+import { hasLinedPaper } from './lined-box.ts';
 import { isEmptyLine } from './running-lines.ts';
 
 /** In every how many cells of a line print is looked for at first. */
@@ -27,7 +28,9 @@ export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): B
       [gap[gap.length - 1] + 1, last],
     ];
     const [one, two] = parts;
-    return { ...box, [axis]: one[1] - one[0] >= two[1] - two[0] ? one : two };
+    const larger: Box = { ...box, [axis]: one[1] - one[0] >= two[1] - two[0] ? one : two };
+    // Where only beads have borders, paper lies between the parts of one figure, too.
+    return hasLinedPaper(image, lattice, larger) === false ? null : larger;
   }
   return null;
 }

@@ -20,11 +20,12 @@ import {
   SIDES,
   type Span,
 } from '../axis.ts';
+import { isPlainCell } from '../borders.ts';
 import { cutOut, geometryOf, gridOf } from '../geometry.ts';
 
 /**
- * Gives back what a smaller box cut off on each side where beads' codes can be read. Parts of a figure may only lie beyond
- * what another side got back.
+ * Gives back what a smaller box cut off on each side where beads' codes can be read, as far as print reaches. Parts of a
+ * figure may only lie beyond what another side got back.
  */
 export async function keepCodes(
   model: ModelSession,
@@ -35,14 +36,20 @@ export async function keepCodes(
 ): Promise<Box> {
   const loc = geometryOf(lattice);
   const kept = copyBox(smaller);
-  for (const { axis, end } of SIDES) {
+  for (const side of SIDES) {
+    const { axis, end } = side;
     const lines = Math.abs(whole[axis][end] - smaller[axis][end]);
     if (!lines) continue;
     const first = end ? smaller[axis][1] + 1 : whole[axis][0];
     const across = smaller[other(axis)];
     const cells = Array.from({ length: lines }, (_, i) => cellsOf(axis, first + i, across)).flat();
     const printed = samplePrinted(cells.length / lines, lines, (i) => cropPlace(image, loc, ...cells[i]));
-    if (printed.length >= 4 && (await holdsCodes(model, printed))) kept[axis][end] = whole[axis][end];
+    if (printed.length < 4 || !(await holdsCodes(model, printed))) continue;
+    const isBare = (line: number) =>
+      cellsOf(axis, line, whole[other(axis)]).every((place) => isPlainCell(image, lattice, ...place));
+    let line = whole[axis][end];
+    while (line !== smaller[axis][end] && isBare(line)) line += inward(side);
+    kept[axis][end] = line;
   }
   const isSettled = SIDES.every(({ axis, end }) => kept[axis][end] === smaller[axis][end]);
   return isSettled ? kept : keepCodes(model, image, lattice, whole, kept);
