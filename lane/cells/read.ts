@@ -7,6 +7,7 @@ import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up.ts';
 import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain, SMALL_CELL } from './crop.ts';
+import { emptyMarked } from './drawn-marks.ts';
 import { voteByLearntColours } from './learnt-colour-vote.ts';
 import { type CellLogits, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
@@ -89,6 +90,7 @@ export async function recognizeCells(
     blanked: [],
   };
   const wmBlanks = await mainRead(ctx, model, read, prints, isWatermarked, chart.pitch);
+  emptyMarked(read);
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
