@@ -49,3 +49,13 @@ test.each([
   const { codes } = await recognizeCells(testContext(), cells, { cell: model });
   expect(codes).toEqual([...beads.slice(0, 4), code].flatMap((each) => Array(4).fill(each)));
 });
+
+test('black beads are no white ones, also where colours are off and print is read as these', async () => {
+  const beads = ['B16', 'F15', 'H19', 'R28', 'H7'];
+  const cells = Array.from({ length: 20 }, (_, i) => {
+    const [red, green, blue] = MARD.get(beads[i % 5]) as Rgb;
+    return inkedCell(i, [Math.max(0, red - 12), green, Math.max(0, blue - 12)]);
+  });
+  const model = readingModel((i) => ({ code: i % 5 < 4 ? beads[i % 5] : 'H17', margin: 9 }));
+  expect((await recognizeCells(testContext(), cells, { cell: model })).codes.slice(0, 5)).toEqual(beads);
+});

@@ -14,12 +14,14 @@ const MIN_CELLS = 4;
 const SURE_LEAD = 8;
 /** Colour alone never weighs more than this against print … */
 const MAX_OBJECTION = 5;
-/** … but where so many beads have the palette's colours to a hair, another colour says more than the clearest print. */
-const FEWEST_EXACT = 4;
+/** … unless several beads tell how far off a chart's colours are, and it is so many times as far from a code's. */
+const FAR = 9;
+/** Where so many beads have the palette's colours to a hair, another colour says more than the clearest print. */
+const FEWEST = 4;
 const CLEAREST = -1;
-const EXACT: ColourWeight = { tolerance: 3, most: 14 };
+const EXACT: ColourWeight = { tolerance: 3, most: 14, farOff: 14 };
 const MIN_TOLERANCE = 4;
-const NEARLY_EXACT: ColourWeight = { tolerance: MIN_TOLERANCE, most: MAX_OBJECTION };
+const NEARLY_EXACT: ColourWeight = { tolerance: MIN_TOLERANCE, most: MAX_OBJECTION, farOff: MAX_OBJECTION };
 /** A screenshot saved small keeps its colours but for this. */
 const SCREENSHOT = 8;
 /** Letter and number together: a code that print says no more for isn't the one. */
@@ -84,24 +86,29 @@ interface ColourWeight {
   /** How far they lie from the palette's: next to nothing on a screenshot. */
   tolerance: number;
   most: number;
+  /** What the most different colours say, such as black of a white bead. */
+  farOff: number;
 }
 
 /** Print alone doesn't tell which beads are meant, and so how far their colours are off: small codes may all be misread. */
 function weighColour(parties: readonly Party[]): ColourWeight {
-  const flat = { tolerance: SCREENSHOT, most: MAX_OBJECTION };
+  const flat = { ...NEARLY_EXACT, tolerance: SCREENSHOT };
   const distances = parties.flatMap((party) => {
     const bead = beadOf(elect(party, flat));
     return bead && party.cells.length >= MIN_CELLS ? [colourDistance(bead.lab, party.lab)] : [];
   });
   const typical = upperMedian(distances);
-  if (distances.length >= FEWEST_EXACT && typical <= EXACT.tolerance) return EXACT;
-  return { tolerance: Math.max(MIN_TOLERANCE, typical), most: MAX_OBJECTION };
+  const areMany = distances.length >= FEWEST;
+  if (areMany && typical <= EXACT.tolerance) return EXACT;
+  const tolerance = Math.max(MIN_TOLERANCE, typical);
+  return { tolerance, most: MAX_OBJECTION, farOff: areMany ? EXACT.most : MAX_OBJECTION };
 }
 
 /** What a party's colour says against a bead. */
-function objection({ lab }: Party, code: PrintedCode, { tolerance, most }: ColourWeight): number {
+function objection({ lab }: Party, code: PrintedCode, { tolerance, most, farOff }: ColourWeight): number {
   const bead = beadOf(code);
-  return bead ? Math.min(most, colourDistance(bead.lab, lab) / tolerance) : most;
+  const apart = bead ? colourDistance(bead.lab, lab) / tolerance : most;
+  return Math.min(apart, apart > FAR ? farOff : most);
 }
 
 /** Whether a code can't be meant, however clearly it was read. */
@@ -127,17 +134,17 @@ interface Winner extends PrintedCode {
 /** The bead that print and colour together make most probable. */
 function elect(party: Party, colour: ColourWeight): Winner {
   const { letters, numbers } = party;
-  let best = printedIn(letters, numbers, 0);
-  let top = letters[best.letter] + numbers[best.number] - colour.most;
+  const printed = printedIn(letters, numbers, 0);
+  const scoreOf = (code: PrintedCode) =>
+    letters[code.letter] + numbers[code.number] - objection(party, code, colour);
+  let [best, top] = [printed, scoreOf(printed)];
   let second = Number.NEGATIVE_INFINITY;
   for (const bead of LABS) {
-    const print = letters[bead.letter] + numbers[bead.number];
-    if (print < RULED_OUT) continue;
-    const score = print - objection(party, bead, colour);
-    if (score > top) {
-      if (bead.letter !== best.letter || bead.number !== best.number) second = top;
-      [best, top] = [bead, score];
-    } else if (score > second) second = score;
+    if (bead.letter === printed.letter && bead.number === printed.number) continue;
+    if (letters[bead.letter] + numbers[bead.number] < RULED_OUT) continue;
+    const score = scoreOf(bead);
+    if (score > top) [best, top, second] = [bead, score, top];
+    else if (score > second) second = score;
   }
   return { ...best, lead: top - second };
 }
