@@ -1,6 +1,7 @@
-import { readingClearness } from '../../calibration/reading-direction.ts';
+import { CLEAR, readingClearness } from '../../calibration/reading-direction.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
-import { isLattice, isSquare, type Located } from '../../lattice/geometry.ts';
+import type { GridGeometry } from '../../image/types.ts';
+import { geometryOf, gridOf, isLattice, isSquare, type Located, scaled } from '../../lattice/geometry.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 
 /** Cells that are cut from larger ones skip pixels, so that thin strokes break. */
@@ -16,19 +17,37 @@ const SMALLEST = 400;
  */
 export async function findInScale(run: RecognitionRun, find: () => Promise<Located>): Promise<Located> {
   const found = await find();
+  return found && !isLattice(found) ? found : shrinkLarge(run, found, find);
+}
+
+async function shrinkLarge(
+  run: RecognitionRun,
+  found: GridGeometry | null,
+  find: () => Promise<Located>,
+): Promise<Located> {
   const { picture, sessions } = run;
   if (picture.taken || picture.partOf || Math.max(picture.w, picture.h) < 2 * SMALLEST) return found;
-  if (found && !isLattice(found)) return found;
   const clearnessOn = async (loc: Located) =>
     isLattice(loc) ? readingClearness(sessions.cell, run.picture, loc) : 0;
   const clearness = await clearnessOn(found);
-  if (found && isSquare(found) && found.pitchX < LARGE && clearness >= READABLE) return found;
-  run.picture = halved(picture);
-  const again = await findInScale(run, find);
-  if ((await clearnessOn(again)) >= Math.max(READABLE, clearness)) return again;
-  run.picture = picture;
-  return found;
+  const isLarge = found !== null && isSquare(found) && found.pitchX >= LARGE;
+  if (found && isSquare(found) && !isLarge && clearness >= READABLE) return found;
+  const smaller = halved(picture);
+  run.picture = smaller;
+  const same = isLarge ? shrunk(found) : null;
+  const clearAsIs = await clearnessOn(same);
+  const again = clearAsIs < CLEAR ? await findInScale(run, find) : null;
+  if ((await clearnessOn(again)) > Math.max(READABLE, clearness, clearAsIs)) return again;
+  run.picture = same ? smaller : picture;
+  return same ? shrinkLarge(run, same, find) : found;
 }
+
+/** A lattice on the same picture in half its size. */
+const shrunk = (loc: GridGeometry): GridGeometry => ({
+  ...loc,
+  ...geometryOf(gridOf({ ...loc, ...scaled(loc, 1 / 2) })),
+  ...(loc.modelled && { modelled: shrunk(loc.modelled) }),
+});
 
 function halved(picture: RunPicture): RunPicture {
   const smaller = downscaleRGBArea(picture, Math.max(picture.w, picture.h) / 2);
