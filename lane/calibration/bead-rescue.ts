@@ -7,8 +7,10 @@ import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import { beadToLoc } from '../lattice/beads/to-lattice.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
-import { CLEAR, readingClearness } from './reading-direction.ts';
+import { readingClearness } from './reading-direction.ts';
 
+/** With a wrong pitch hardly a code can be read. To look for all beads takes long. */
+const READABLE = 0.6;
 const SURE = 0.9;
 const MIN_PITCH = 3;
 /** An error of that share of the pitch adds up to half a cell over a large chart. */
@@ -28,8 +30,7 @@ export async function rescueByBeads(
   locateAgain: (opts: LocateOptions) => Promise<Located>,
 ): Promise<GridGeometry | null> {
   if (!ctx.setting('BEAD_GRID') || !sessions.bcdet || !isSuspect(ctx, found)) return null;
-  // With a wrong pitch hardly a code can be read, and looking for all beads takes long.
-  if (isLattice(found) && (await readingClearness(sessions.cell, image, found)) >= CLEAR) return null;
+  if (isLattice(found) && (await readingClearness(sessions.cell, image, found)) >= READABLE) return null;
   const beads = await beadLocate(ctx, sessions.bcdet, image).catch((error) => {
     trace(ctx, 'BEAD', () => `err ${error}`);
     return null;

@@ -1,6 +1,7 @@
+import { scoreAlike } from '../cells/alike.ts';
 import { cropCode } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
-import { blankProbability, scoreCells } from '../cells/model.ts';
+import { blankProbability } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
 import { SAMPLE, samplePrinted } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
@@ -98,7 +99,7 @@ async function lookAt(
 }
 
 async function readingLeads(model: ModelSession, cells: readonly CellPatch[]): Promise<number[]> {
-  const scores = await scoreCells(model, cells, CELL);
+  const scores = await scoreAlike(model, cells);
   return cells.map((_, i) =>
     (blankProbability(scores, i) ?? 0) < 0.5 ? readMargin(scores.letter, scores.num, i) : 0,
   );

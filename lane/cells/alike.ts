@@ -3,7 +3,7 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { readProbability } from './logits.ts';
 import { blankProbability, type CellScores, copyScores, createScores, scoreCells } from './model.ts';
-import { CELL } from './patch.ts';
+import { CELL, cellMedian } from './patch.ts';
 
 /** A cell is compared in so many squares along each side: noise and shifts by half a pixel hardly show in their means. */
 const SQUARES = 8;
@@ -77,8 +77,8 @@ export function firstsAlike(cells: readonly CellPatch[], colours: readonly Rgb[]
 export async function scoreAlike(
   model: ModelSession,
   cells: readonly CellPatch[],
-  colours: readonly Rgb[],
-  atOnce: number,
+  colours: readonly Rgb[] = cells.map(cellMedian),
+  atOnce = Number.POSITIVE_INFINITY,
   progress?: (seen: number) => void,
 ): Promise<CellScores> {
   const firsts = firstsAlike(cells, colours);

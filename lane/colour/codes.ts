@@ -1,8 +1,12 @@
 /** The letters of bead codes, in the order in which the cell models answer them. */
 export const LETTERS = 'ABCDEFGHLMPQRTYZ';
 
+/** Nearly all codes are, and every cell of a chart is counted again and again. */
+const IS_NORMAL = /^[A-Z][1-9]\d?$/;
+
 /** "H07" and "h7" as "H7"; null for a text that isn't a letter and a number, such as "ZG1". */
 export function normCode(text: string): string | null {
+  if (IS_NORMAL.test(text)) return text;
   const parts = /^([A-Za-z])0*(\d+)$/.exec(text);
   return parts && parts[1].toUpperCase() + parts[2];
 }

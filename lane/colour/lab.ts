@@ -2,8 +2,11 @@ export type Rgb = readonly [red: number, green: number, blue: number];
 export type Lab = readonly [lightness: number, a: number, b: number];
 
 /** The straight way between two colours of one space; differences that people see take `ciede2000`. */
-export const colourDistance = (first: Rgb | Lab, second: Rgb | Lab): number =>
-  Math.hypot(first[0] - second[0], first[1] - second[1], first[2] - second[2]);
+export function colourDistance(first: Rgb | Lab, second: Rgb | Lab): number {
+  const [x, y, z] = [first[0] - second[0], first[1] - second[1], first[2] - second[2]];
+  // The function for this takes ten times as long.
+  return Math.sqrt(x * x + y * y + z * z);
+}
 
 /** "#RRGGBB" as channels 0 to 255; the text is taken to be well-formed. */
 export function hexToRgb(hex: string): Rgb {

@@ -44,13 +44,17 @@ function mixPixels({ rgb, w, h }: PixelImage, x: number, y: number, out: Uint8Ar
   const top = Math.floor(py);
   const fx = px - left;
   const fy = py - top;
-  for (let c = 0; c < 3; c++) {
-    const upper = (top * w + left) * 3 + c;
-    const lower = upper + 3 * w;
-    const above = rgb[upper] + (rgb[upper + 3] - rgb[upper]) * fx;
-    const below = rgb[lower] + (rgb[lower + 3] - rgb[lower]) * fx;
-    out[to + c] = above + (below - above) * fy + 0.5;
-  }
+  const upper = (top * w + left) * 3;
+  const lower = upper + 3 * w;
+  out[to] = mixed(rgb[upper], rgb[upper + 3], rgb[lower], rgb[lower + 3], fx, fy);
+  out[to + 1] = mixed(rgb[upper + 1], rgb[upper + 4], rgb[lower + 1], rgb[lower + 4], fx, fy);
+  out[to + 2] = mixed(rgb[upper + 2], rgb[upper + 5], rgb[lower + 2], rgb[lower + 5], fx, fy);
+}
+
+function mixed(left: number, right: number, lowerLeft: number, lowerRight: number, fx: number, fy: number) {
+  const above = left + (right - left) * fx;
+  const below = lowerLeft + (lowerRight - lowerLeft) * fx;
+  return above + (below - above) * fy + 0.5;
 }
 
 /** For rows asked one after the other, where every eighth pixel comes from: x, y, x, y and so on. */

@@ -35,24 +35,27 @@ function coverage(length: number, target: number, scale: number) {
 /** Averages the area under each new pixel. Fractions are dropped, not rounded: models were trained on such pixels. */
 export function downscaleRGBArea(image: PixelImage, maxEdge: number): PixelImage {
   const { scale, w, h } = targetSize(image, maxEdge);
+  const source = image.rgb;
   const rgb = new Uint8Array(w * h * 3);
   const rows = coverage(image.h, h, scale);
   const columns = coverage(image.w, w, scale);
   let to = 0;
   for (let y = 0; y < h; y++) {
+    const [firstRow, endRow] = [rows.first[y], rows.first[y + 1]];
     for (let x = 0; x < w; x++) {
+      const [first, end] = [columns.first[x], columns.first[x + 1]];
+      let start = (rows.start[y] * image.w + columns.start[x]) * 3;
       let red = 0;
       let green = 0;
       let blue = 0;
       let total = 0;
-      for (let i = rows.first[y]; i < rows.first[y + 1]; i++) {
-        const row = (rows.start[y] + i - rows.first[y]) * image.w;
-        let from = (row + columns.start[x]) * 3;
-        for (let j = columns.first[x]; j < columns.first[x + 1]; j++, from += 3) {
-          const weight = columns.shares[j] * rows.shares[i];
-          red += image.rgb[from] * weight;
-          green += image.rgb[from + 1] * weight;
-          blue += image.rgb[from + 2] * weight;
+      for (let i = firstRow; i < endRow; i++, start += 3 * image.w) {
+        const share = rows.shares[i];
+        for (let j = first, from = start; j < end; j++, from += 3) {
+          const weight = columns.shares[j] * share;
+          red += source[from] * weight;
+          green += source[from + 1] * weight;
+          blue += source[from + 2] * weight;
           total += weight;
         }
       }

@@ -13,11 +13,6 @@ export function softened(image: PixelImage): PixelImage {
 
 const soften = ({ rgb, w, h }: PixelImage): PixelImage => ({ rgb: mixed(mixed(rgb, 3), 3 * w), w, h });
 
-/** What the weights below add up to. */
-const WEIGHT = 27;
-/** The mean for every sum of weighted bytes: a division for each would take longer. */
-const means = Uint8Array.from({ length: 255 * WEIGHT + 1 }, (_, sum) => sum / WEIGHT);
-
 /**
  * Each value with three on both sides of it, `step` apart, the less the further. Where the picture ends, some are mixed
  * with its other side; no chart reaches that far.
@@ -28,7 +23,10 @@ function mixed(values: Uint8Array, step: number): Uint8Array {
     const near = values[i - step] + values[i + step];
     const further = values[i - 2 * step] + values[i + 2 * step];
     const far = values[i - 3 * step] + values[i + 3 * step];
-    out[i] = means[7 * values[i] + 6 * near + 3 * further + far];
+    // The weights add up to 27; a division for each byte would take longer.
+    out[i] = ((7 * values[i] + 6 * near + 3 * further + far) * PER_27TH) >>> 21;
   }
   return out;
 }
+
+const PER_27TH = Math.ceil(2 ** 21 / 27);

@@ -1,6 +1,7 @@
+import { scoreAlike } from '../cells/alike.ts';
 import { cropPlace, isPlain } from '../cells/crop.ts';
-import { blankProbability, NUMBER_CLASSES, scoreCells } from '../cells/model.ts';
-import { CELL, cellMedian } from '../cells/patch.ts';
+import { blankProbability, NUMBER_CLASSES } from '../cells/model.ts';
+import { cellMedian } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
 import { type Axis, other, strides } from '../lattice/axis.ts';
@@ -69,7 +70,7 @@ async function lookAt(
     patch !== null && !isPlain(patch, cellMedian(patch));
   const printed = patches.filter(isPrinted);
   if (!printed.length) return null;
-  const scores = await scoreCells(model, printed, CELL);
+  const scores = await scoreAlike(model, printed);
   const prints = printed.map((_, i) => ({
     digits: lastDigits(scores.num, i),
     blank: blankProbability(scores, i) ?? 0,

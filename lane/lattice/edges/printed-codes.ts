@@ -1,7 +1,8 @@
+import { scoreAlike } from '../../cells/alike.ts';
 import { cropCell, cropPlace, isBlank } from '../../cells/crop.ts';
 import { readMargin } from '../../cells/logits.ts';
-import { blankProbability, codeOf, scoreCells } from '../../cells/model.ts';
-import { CELL, cellMedian, middleColour } from '../../cells/patch.ts';
+import { blankProbability, codeOf } from '../../cells/model.ts';
+import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { beadName, codeKey } from '../../colour/codes.ts';
 import { colourDistance } from '../../colour/lab.ts';
@@ -201,7 +202,7 @@ async function findCodes(
   model: ModelSession,
   cells: readonly CellPatch[],
 ): Promise<{ codes: CellPatch[]; empty: CellPatch[] }> {
-  const scores = await scoreCells(model, cells, CELL);
+  const scores = await scoreAlike(model, cells);
   const isEmpty = (_: CellPatch, i: number): boolean => (blankProbability(scores, i) ?? 0) >= 0.5;
   const isCode = (cell: CellPatch, i: number): boolean =>
     !isEmpty(cell, i) &&

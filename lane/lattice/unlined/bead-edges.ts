@@ -21,26 +21,27 @@ export function edgesAlong(
   // Per place, on how many lines in a row the picture has been changing the same way, and by how much in all.
   const lengths = new Int32Array(size);
   const sums = new Float32Array(size);
-  const endRun = (place: number) => {
-    if (lengths[place] >= ALONG) changes[place] += Math.abs(sums[place]);
-    lengths[place] = 0;
-    sums[place] = 0;
-  };
   for (let line = Math.max(0, start); line < Math.min(acrossSize, end); line += pitch / ALONG) {
     let before = 0;
-    for (let place = 0; place < size; place++) {
-      const i = 3 * (place * step + Math.floor(line) * acrossStep);
+    let i = 3 * Math.floor(line) * acrossStep;
+    for (let place = 0; place < size; place++, i += 3 * step) {
       const light = luma601(rgb[i], rgb[i + 1], rgb[i + 2]);
-      const change = Math.max(-MOST_CHANGE, Math.min(MOST_CHANGE, light - before));
+      const change = place ? Math.max(-MOST_CHANGE, Math.min(MOST_CHANGE, light - before)) : 0;
       before = light;
       const isSeen = Math.abs(change) >= FAINTEST;
-      if (lengths[place] && !(isSeen && change * sums[place] > 0)) endRun(place);
-      if (!isSeen || !place) continue;
-      lengths[place]++;
-      sums[place] += change;
+      if (isSeen && change * sums[place] >= 0) {
+        lengths[place]++;
+        sums[place] += change;
+      } else if (lengths[place]) {
+        if (lengths[place] >= ALONG) changes[place] += Math.abs(sums[place]);
+        lengths[place] = Number(isSeen);
+        sums[place] = isSeen ? change : 0;
+      }
     }
   }
-  for (let place = 0; place < size; place++) endRun(place);
+  for (let place = 0; place < size; place++) {
+    if (lengths[place] >= ALONG) changes[place] += Math.abs(sums[place]);
+  }
   // Many edges tell more than a long one, which may be that of something else.
   return changes.map(Math.sqrt);
 }
