@@ -7,9 +7,11 @@ export function pixelsIn({ w, h }: Pick<PixelImage, 'w' | 'h'>, box: PixelBox): 
   const [x0, y0] = [Math.max(0, box.x0), Math.max(0, box.y0)];
   const columns = Math.max(0, Math.min(w - 1, box.x1) - x0 + 1);
   const rows = Math.max(0, Math.min(h - 1, box.y1) - y0 + 1);
-  return new Int32Array(columns * rows).map(
-    (_, i) => (y0 + Math.floor(i / columns)) * w + x0 + (i % columns),
-  );
+  const pixels = new Int32Array(columns * rows);
+  for (let y = y0, to = 0; to < pixels.length; y++) {
+    for (let x = x0; x < x0 + columns; x++) pixels[to++] = y * w + x;
+  }
+  return pixels;
 }
 
 /** The colour that most pixels have, to sixteen levels a channel; the darkest on ties. */

@@ -26,6 +26,7 @@ export function measureBorders(image: PixelImage, lattice: Lattice, axis: Axis, 
     axis === 'X' ? [image.w, 3, image.h, image.w * 3] : [image.h, image.w * 3, image.w, 3];
   const slack = Math.max(1, Math.round(0.06 * along.pitch));
   const reach = BESIDE + 1 + slack;
+  const { rgb } = image;
   const strengths = new Float32Array((along.count + 1) * across.count);
   const profile = new Float64Array(2 * reach + 1);
   for (let cell = 0; cell < across.count; cell++) {
@@ -34,12 +35,11 @@ export function measureBorders(image: PixelImage, lattice: Lattice, axis: Axis, 
     for (let line = 0; line <= along.count; line++) {
       const middle = Math.round(along.origin + (line + shift) * along.pitch);
       if (middle < 0 || middle >= size) continue;
-      profile.fill(0);
-      for (const place of places) {
-        for (let i = 0; i < profile.length; i++) {
-          const at = Math.max(0, Math.min(size - 1, middle + i - reach));
-          profile[i] += luma709(image.rgb, at * step + place * acrossStep);
-        }
+      for (let i = 0; i < profile.length; i++) {
+        const at = Math.max(0, Math.min(size - 1, middle + i - reach)) * step;
+        let light = 0;
+        for (let j = 0; j < places.length; j++) light += luma709(rgb, at + places[j] * acrossStep);
+        profile[i] = light;
       }
       strengths[cell * (along.count + 1) + line] = strongest(profile) / places.length;
     }

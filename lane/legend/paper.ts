@@ -1,6 +1,7 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
+import { quantile } from '../math/numeric.ts';
 import { onceAPage } from './once-a-page.ts';
 
 /** Paper this bright needs nothing done. */
@@ -161,5 +162,5 @@ export function grainOf(page: PixelImage, grid: PixelBox): number {
     const next = rgb[at + 3] + rgb[at + 4] + rgb[at + 5];
     if (Math.min(here, next) > 660) steps.push(Math.abs(here - next));
   });
-  return steps.sort((a, b) => a - b)[Math.floor(0.9 * steps.length)] ?? 0;
+  return quantile(steps, 0.9);
 }

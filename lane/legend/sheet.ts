@@ -33,8 +33,13 @@ export function sheetAround(image: PixelImage, grid: PixelBox): PixelBox {
 function paperTest({ rgb, w }: PixelImage, paper: Paper): (x: number, y: number) => boolean {
   return (x, y) => {
     const at = 3 * (y * w + x);
-    const shares = paper.map(([level, across, down], i) => rgb[at + i] / (level + across * x + down * y));
-    const [darkest, brightest] = [Math.min(...shares), Math.max(...shares)];
+    let [darkest, brightest] = [Number.POSITIVE_INFINITY, 0];
+    for (let i = 0; i < 3; i++) {
+      const slope = paper[i];
+      const share = rgb[at + i] / (slope[0] + slope[1] * x + slope[2] * y);
+      if (share < darkest) darkest = share;
+      if (share > brightest) brightest = share;
+    }
     return darkest > 0.72 && brightest < 1.35 && brightest - darkest < 0.2;
   };
 }

@@ -1,6 +1,6 @@
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from '../image/types.ts';
-import { mean } from '../math/numeric.ts';
+import { mean, quantile } from '../math/numeric.ts';
 import { onceAPage } from './once-a-page.ts';
 import { forGround, isFlat, measurePaper, type Paper } from './paper.ts';
 
@@ -81,9 +81,7 @@ function shadeOf(image: PixelImage, grid: PixelBox, paper: Paper): (y: number) =
     samples[Math.floor((y / h) * TILES) * TILES + Math.floor((x / w) * TILES)].push(share);
   });
   // Blocks and print are darker than the paper around them.
-  let shades = samples.map((shares) =>
-    shares.length < 12 ? null : shares.sort((a, b) => a - b)[Math.floor(0.7 * shares.length)],
-  );
+  let shades = samples.map((shares) => (shares.length < 12 ? null : quantile(shares, 0.7)));
   // Where no paper shows it is as bright as next to it.
   for (let pass = 0; pass < TILES && shades.includes(null); pass++) {
     shades = shades.map((shade, i) => shade ?? meanAround(shades, i));

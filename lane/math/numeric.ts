@@ -39,10 +39,12 @@ export function median(list: Numbers): number {
   return sorted.length % 2 ? sorted[middle] : (sorted[middle - 1] + sorted[middle]) / 2;
 }
 
+/** The value that a share of all others, less than 1, are below; 0 for an empty list. */
+export const quantile = (list: Numbers, share: number): number =>
+  list.length ? ranked(list, Math.floor(share * list.length)) : 0;
+
 /** The middle value, of two middle ones the larger; 0 for an empty list. */
-export function upperMedian(list: Numbers): number {
-  return list.length ? ranked(list, list.length >> 1) : 0;
-}
+export const upperMedian = (list: Numbers): number => quantile(list, 0.5);
 
 const MANY = 2000;
 const BUCKETS = 1000;

@@ -1,5 +1,6 @@
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
+import { quantile } from '../../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -117,9 +118,6 @@ export const isCutOff = (whole: Lattice, part: Lattice, box: Box): boolean =>
       ? start > 0 && edge < NEAR_CUT
       : start + part[axis].count < whole[axis].count && edge >= part[axis].count - NEAR_CUT;
   });
-
-const quantile = (values: number[], share: number): number =>
-  values.sort((a, b) => a - b)[Math.floor(values.length * share)] ?? 0;
 
 function* cellsIn({ X, Y }: Box): Generator<[column: number, row: number]> {
   for (let row = Y[0]; row <= Y[1]; row++) {
