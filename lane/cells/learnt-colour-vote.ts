@@ -124,6 +124,9 @@ function partiesIn({ codes, gcols = codes.length }: CellRead, { L, N }: CellLogi
 const meanOf = (cells: readonly number[], value: (cell: number) => number): number =>
   cells.reduce((sum, cell) => sum + value(cell), 0) / cells.length;
 
+/** Misread codes fit no cast, so one may be the best by chance. */
+const CLEARLY = 0.6;
+
 /** What a chart's colours most probably went through, by the codes that were read. */
 function likeliestCast(parties: readonly Party[]): Cast {
   const matches = parties.map(({ size, letters, numbers, seen }): Match => {
@@ -132,7 +135,8 @@ function likeliestCast(parties: readonly Party[]): Cast {
     return { seen, bead: BEADS[bestClass(scores, 0, scores.length)].colour, weight: Math.sqrt(size) };
   });
   const spreads = CASTS.map((cast) => spreadOf(matches, fitCast(matches, cast, Infinity, cast)) ?? 0);
-  return CASTS[spreads.indexOf(Math.min(...spreads))];
+  const best = spreads.indexOf(Math.min(...spreads));
+  return spreads[best] < CLEARLY * spreads[CASTS.indexOf(USUAL_CAST)] ? CASTS[best] : USUAL_CAST;
 }
 
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
