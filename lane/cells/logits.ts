@@ -1,4 +1,11 @@
-import { bestClass, type CellScores, LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
+import {
+  bestClass,
+  type CellScores,
+  copyClasses,
+  LENGTH_CLASSES,
+  LETTER_CLASSES,
+  NUMBER_CLASSES,
+} from './model.ts';
 
 /** The model's scores for every cell of a chart, kept so that a cell can be decoded again without the model. */
 export interface CellLogits {
@@ -27,11 +34,9 @@ export function storeScores(
   from: number,
   blank: number | null,
 ): void {
-  const copy = (target: Float32Array, source: Float32Array, classes: number) =>
-    target.set(source.subarray(from * classes, (from + 1) * classes), to * classes);
-  copy(logits.L, scores.letter, LETTER_CLASSES);
-  copy(logits.N, scores.num, NUMBER_CLASSES);
-  copy(logits.K, scores.len, LENGTH_CLASSES);
+  copyClasses(scores.letter, from, logits.L, to, LETTER_CLASSES);
+  copyClasses(scores.num, from, logits.N, to, NUMBER_CLASSES);
+  copyClasses(scores.len, from, logits.K, to, LENGTH_CLASSES);
   if (blank !== null) logits.B[to] = blank;
 }
 
@@ -78,15 +83,12 @@ export const readProbability = (letters: Float32Array, numbers: Float32Array, ce
 /** The scores of some cells only, in their new order. */
 export function pickCells(logits: CellLogits, cells: readonly number[]): CellLogits {
   const picked = createLogits(cells.length);
-  const copy = (name: keyof CellLogits, classes: number) => {
-    for (const [to, from] of cells.entries()) {
-      picked[name].set(logits[name].subarray(from * classes, (from + 1) * classes), to * classes);
-    }
-  };
-  copy('L', LETTER_CLASSES);
-  copy('N', NUMBER_CLASSES);
-  copy('K', LENGTH_CLASSES);
-  copy('B', 1);
+  for (const [to, from] of cells.entries()) {
+    copyClasses(logits.L, from, picked.L, to, LETTER_CLASSES);
+    copyClasses(logits.N, from, picked.N, to, NUMBER_CLASSES);
+    copyClasses(logits.K, from, picked.K, to, LENGTH_CLASSES);
+    picked.B[to] = logits.B[from];
+  }
   return picked;
 }
 

@@ -51,13 +51,21 @@ export const createScores = (cells: number, judgesBlanks: boolean): CellScores =
 
 /** Copies what is said of a cell to the place of another. */
 export function copyScores(from: CellScores, cell: number, to: CellScores, place: number): void {
-  const copy = (source: Float32Array | null, target: Float32Array | null, classes: number) => {
-    if (source && target) target.set(source.subarray(cell * classes, (cell + 1) * classes), place * classes);
-  };
-  copy(from.letter, to.letter, LETTER_CLASSES);
-  copy(from.num, to.num, NUMBER_CLASSES);
-  copy(from.len, to.len, LENGTH_CLASSES);
-  copy(from.blank, to.blank, 2);
+  copyClasses(from.letter, cell, to.letter, place, LETTER_CLASSES);
+  copyClasses(from.num, cell, to.num, place, NUMBER_CLASSES);
+  copyClasses(from.len, cell, to.len, place, LENGTH_CLASSES);
+  if (from.blank && to.blank) copyClasses(from.blank, cell, to.blank, place, 2);
+}
+
+/** Copies a cell's scores for some classes. */
+export function copyClasses(
+  from: Float32Array,
+  cell: number,
+  to: Float32Array,
+  place: number,
+  classes: number,
+): void {
+  for (let i = 0; i < classes; i++) to[place * classes + i] = from[cell * classes + i];
 }
 
 /** How surely a cell of the batch is empty, 0 to 1; null from a model that doesn't judge that. */

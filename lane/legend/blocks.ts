@@ -226,8 +226,8 @@ function joinParts(fields: readonly Block[]): Block[] {
   for (const field of [...fields].sort((a, b) => a.x0 - b.x0)) {
     const other = blocks.find(
       (block) =>
-        Math.abs(block.y0 - field.y0) + Math.abs(block.y1 - field.y1) <= 6 &&
         field.x0 <= block.x1 + 2 &&
+        Math.abs(block.y0 - field.y0) + Math.abs(block.y1 - field.y1) <= 6 &&
         colourDistance(field.colour, block.colour) < 14,
     );
     if (!other) blocks.push({ ...field });

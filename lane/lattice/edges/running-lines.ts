@@ -84,7 +84,7 @@ function goesOnInMoire(
   return isLinedAndEmpty(next) && isCrossedAlike(image, lattice, box, axis, line, box[axis][end]);
 }
 
-const isLinedAndEmpty = ({ isClear, print }: LineOfCells): boolean => isClear && print < 1;
+const isLinedAndEmpty = (line: LineOfCells): boolean => line.isClear && line.print < 1;
 
 /** Whether lines run between empty cells there: then they belong to a grid, not to the paper beside it. */
 export const isEmptyLine = (
@@ -106,12 +106,12 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
     const [first, last] = box[axis];
     let strongest = 0;
     for (let line = cut[axis][end]; line >= first && line <= last; line += inward(side)) {
-      const { strength, isClear, print } = lookAlong(image, lattice, cut, axis, line);
-      if (isClear) {
-        if (print < 1 && strongest < UNLIKE * strength) cut[axis][end] = line;
+      const seen = lookAlong(image, lattice, cut, axis, line);
+      if (seen.isClear) {
+        if (strongest < UNLIKE * seen.strength && seen.print < 1) cut[axis][end] = line;
         break;
       }
-      strongest = Math.max(strongest, strength);
+      strongest = Math.max(strongest, seen.strength);
     }
   }
   return SIDES.some(({ axis, end }) => cut[axis][end] !== box[axis][end]) ? cut : null;
@@ -121,19 +121,24 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
 interface LineOfCells {
   strength: number;
   isClear: boolean;
-  /** How much stands out in the middle of cells; from 1 on it surely is print. */
-  print: number;
+  /** How much stands out in the middle of cells; from 1 on it surely is print. Measured when it is asked for. */
+  readonly print: number;
 }
 
 function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number): LineOfCells {
   const light = lightAlong(image, lattice, axis, line);
   if (!light) return { strength: 0, isClear: false, print: 1 };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
-  const print = printAlong(light, along, span);
   const thin = measureLines(light, along, span, BESIDE);
-  if (thin.isClear) return { ...thin, print };
-  const gaps = measureLines(light, along, span, Math.round(BESIDE_GAP * along.pitch));
-  return { ...(gaps.isClear && gaps.width > BESIDE ? gaps : thin), print };
+  const gaps = thin.isClear ? null : measureLines(light, along, span, Math.round(BESIDE_GAP * along.pitch));
+  const { strength, isClear } = gaps?.isClear && gaps.width > BESIDE ? gaps : thin;
+  return {
+    strength,
+    isClear,
+    get print() {
+      return printAlong(light, along, span);
+    },
+  };
 }
 
 /** How bright a line of cells is from place to place; null when it reaches out of the picture. */
