@@ -19,6 +19,9 @@ export const CLEAR = 0.9;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const SOME = 0.4;
 const CLEARER = 1.5;
+/** Codes too small or blurred to be read look a little like some others, but far less so when they don't stand upright. */
+const HARDLY_ANY = 0.1;
+const MUCH_CLEARER = 4;
 
 /** By how many quarters a picture has to be turned clockwise for its codes to stand upright; 0 when none are found. */
 export async function quartersToUpright(
@@ -26,17 +29,18 @@ export async function quartersToUpright(
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<number> {
-  const quarters = await clearestQuarters(model, image, loc);
+  const quarters = await clearestQuarters(model, image, loc, SOME);
   if (quarters !== null) return quarters;
   // Codes that their cells cut a little can't be read whichever way up they stand.
-  return (await clearestQuarters(model, image, settleLattice(brightnessOf(image), loc))) ?? 0;
+  return (await clearestQuarters(model, image, settleLattice(brightnessOf(image), loc), HARDLY_ANY)) ?? 0;
 }
 
-/** Null when the codes are clear no way up. */
+/** Null when no way up so large a share of the codes is clear. */
 async function clearestQuarters(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
+  share: number,
 ): Promise<number | null> {
   const { cells, leads } = await lookAt(model, image, { ...loc, codeMargin: 0 });
   if (cells.length < SAMPLE / 4 || mean(leads) > SURELY_UPRIGHT) return 0;
@@ -46,8 +50,9 @@ async function clearestQuarters(
     means.push(mean(await readingLeads(model, turned)));
   }
   const clearest = Math.max(...means);
-  if (clearest <= SOME * UPRIGHT) return null;
-  return clearest > CLEARER * means[0] ? means.indexOf(clearest) : 0;
+  if (clearest <= share * UPRIGHT) return null;
+  const enough = clearest > SOME * UPRIGHT ? CLEARER : MUCH_CLEARER;
+  return clearest > enough * means[0] ? means.indexOf(clearest) : 0;
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */

@@ -24,7 +24,7 @@ export const decodeFile = (ctx: EngineContext, file: Uint8Array): PixelImage =>
   isJpeg(file) ? decodeJPEG(ctx, file) : decodePNG(ctx, file);
 
 /** Stays what it was when the engine read its first picture, so that all pixels of its answers compare. */
-const longestEdge = ({ setting }: EngineContext): number => setting('MAX_LONG_EDGE');
+export const longestEdge = ({ setting }: EngineContext): number => setting('MAX_LONG_EDGE');
 
 /** An uploaded PNG or JPEG file as the picture that the engine works on. */
 export async function decodeImage(ctx: EngineContext, file: Uint8Array): Promise<RgbImage> {

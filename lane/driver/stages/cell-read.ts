@@ -26,7 +26,8 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const isLined = isAgreed && picture.taken !== null;
   const isSettled = given || isSure || isLined || rulerFixed || rocrFixed || !ctx.setting('TOP_RULER_TRIM');
   const doubtful = isSettled ? NO_LINES : linesAround(run);
-  const paper = ctx.setting('WM_GATE') ? estimatePaperBase(picture, grid.loc) : null;
+  // On a photograph any paper is as tinted as that of charts with a watermark, and black cells may lie around the chart.
+  const paper = ctx.setting('WM_GATE') && !picture.taken ? estimatePaperBase(picture, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
   const { chips, ...route } = routeByChips(ctx, run);
   const found = grid.loc;
@@ -48,9 +49,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
     cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
   });
-  // On a photograph black cells may be what lies around the chart.
-  if (paper && !picture.taken)
-    nameBlackBeads({ ...read, cells: grid.cells, logits: read.logitStore }, paper.base);
+  if (paper) nameBlackBeads({ ...read, cells: grid.cells, logits: read.logitStore }, paper.base);
   Object.assign(grid, {
     colours: read.colours,
     asRead: read.codes,
@@ -137,7 +136,7 @@ function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   return lines;
 }
 
-/** Paper that is light yet far from white, tinted or evenly grey; a photograph's ground is darker. */
+/** Paper that is light yet far from white, tinted or evenly grey. */
 function hasWatermark({ setting }: EngineContext, { base, p10, ink }: PaperBase): boolean {
   const [red, green, blue] = base;
   const brightness = (2 * red + 3 * green + blue) / 6;

@@ -19,8 +19,9 @@ import { brightnessOf, settleLattice } from '../../lattice/settle.ts';
 import { endAboveChips } from '../../legend/chips/swallowed.ts';
 import { refuse } from '../assemble.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
+import { findInFullSize } from './full-size.ts';
 import { findInScale } from './large-cells.ts';
-import { flattened, turned } from './straighten.ts';
+import { cutToSheet, flattened, turned } from './straighten.ts';
 
 /** How much less clear codes may look by chance. */
 const NOISE = 0.02;
@@ -32,11 +33,12 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   ctx.host.progress?.({ stage: 'lane:locate' });
   if (given) run.grid.loc = await settleGiven(run, given);
   else {
-    let loc = await findInScale(run, () => findLattice(ctx, run));
+    const find = () => findLattice(ctx, run);
+    let loc = await findInFullSize(ctx, run, await findOnSheet(run, find), find);
     const quarters = isLattice(loc) ? await quartersToUpright(sessions.cell, run.picture, loc) : 0;
     if (quarters) {
       run.picture = turned(run.picture, quarters);
-      loc = await findLattice(ctx, run);
+      loc = await find();
     }
     if (isLattice(loc)) {
       const { picture } = run;
@@ -66,6 +68,16 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
+}
+
+/** Where a photographed sheet alone doesn't show a lattice, what was taken for its sides may have been the chart's. */
+async function findOnSheet(run: RecognitionRun, find: () => Promise<Located>): Promise<Located> {
+  const { picture } = run;
+  run.picture = cutToSheet(picture);
+  const found = await findInScale(run, find);
+  if (found || run.picture.w * run.picture.h === picture.w * picture.h) return found;
+  run.picture = picture;
+  return find();
 }
 
 /** Codes that are so much clearer where a person laid the lattice tell that it was moved onto something else than lines. */

@@ -1,5 +1,8 @@
+import { cutOut } from '../../image/cut.ts';
 import { beforeTurn, quarterTurned } from '../../image/quarter-turn.ts';
 import { redraw } from '../../image/redraw.ts';
+import { showsStripes } from '../../image/screen-stripes.ts';
+import { findSheet } from '../../image/sheet.ts';
 import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
 import { measureTilt, type Tilt } from '../../image/tilt.ts';
 import type { Move, PixelImage, RgbImage } from '../../image/types.ts';
@@ -16,6 +19,19 @@ export const straightened = (image: RgbImage, tilt: Tilt): Pick<RunPicture, 'rgb
   rgb: straighten(image, tilt).rgb,
   taken: { rgb: image.rgb, w: image.w, h: image.h, at: toTaken(tilt, image) },
 });
+
+/** Leaves of a photograph only the sheet on it: what lies around may have lines and print of its own. Screens stay whole. */
+export function cutToSheet(picture: RunPicture): RunPicture {
+  const { taken } = picture;
+  if (!taken || showsStripes(picture)) return picture;
+  const { across, down } = findSheet(picture);
+  const sheet = cutOut(picture, across.from, down.from, across.to - across.from, down.to - down.from);
+  return {
+    ...picture,
+    ...sheet,
+    taken: { ...taken, at: (x, y) => taken.at(x + across.from, y + down.from) },
+  };
+}
 
 /** Redraws a photographed sheet as if it lay flat, from the picture as taken: every redrawing blurs the codes. */
 export function flattened(picture: RunPicture, bent: Move): RunPicture {

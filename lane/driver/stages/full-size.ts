@@ -1,0 +1,44 @@
+import { readingClearness } from '../../calibration/reading-direction.ts';
+import { type EngineContext, once } from '../../core/context.ts';
+import { brightened } from '../../image/brighten.ts';
+import { decodeFile, longestEdge } from '../../image/decode.ts';
+import { redraw } from '../../image/redraw.ts';
+import type { Move } from '../../image/types.ts';
+import { isLattice, type Located } from '../../lattice/geometry.ts';
+import type { RecognitionRun, RunPicture } from '../state.ts';
+
+/** Codes in smaller cells lose strokes when their picture is shrunk. */
+const SMALL = 20;
+/** Sheets that can be shown only a little larger show no more of their codes. */
+const WORTHWHILE = 1.1;
+
+/** Looks for a photographed chart with small cells once more, as large as it was taken, if its sheet leaves room for that. */
+export async function findInFullSize(
+  ctx: EngineContext,
+  run: RecognitionRun,
+  found: Located,
+  find: () => Promise<Located>,
+): Promise<Located> {
+  const { picture, sessions } = run;
+  const larger = Math.min(1 / picture.scale, once(ctx, longestEdge) / Math.max(picture.w, picture.h));
+  if (!picture.taken || larger < WORTHWHILE) return found;
+  if (!isLattice(found) || Math.min(found.pitchX, found.pitchY) >= SMALL) return found;
+  run.picture = enlarged(ctx, picture, larger);
+  const again = await find();
+  const before = await readingClearness(sessions.cell, picture, found);
+  if (isLattice(again) && (await readingClearness(sessions.cell, run.picture, again)) >= before) return again;
+  run.picture = picture;
+  return found;
+}
+
+/** Draws a straightened photograph larger, from the file as uploaded. */
+function enlarged(ctx: EngineContext, picture: RunPicture, times: number): RunPicture {
+  const { w, h, scale, taken, file } = picture;
+  const full = brightened(decodeFile(ctx, file));
+  const at: Move = (x, y) => {
+    const [shrunkX, shrunkY] = taken?.at(x / times, y / times) ?? [x / times, y / times];
+    return [shrunkX / scale, shrunkY / scale];
+  };
+  const size = { w: Math.floor(w * times), h: Math.floor(h * times) };
+  return { ...picture, ...redraw(full, at, size), scale: 1, taken: { ...full, at } };
+}
