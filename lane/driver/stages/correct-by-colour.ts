@@ -24,10 +24,13 @@ function readItems(source: LegendSource | string | null): Set<string> {
   return new Set([...items.matchAll(/([A-Z]\d+):\d/g)].map(([, code]) => code));
 }
 
+/** A photographed bead hasn't the palette's colour: what the cells agreed on there is no phantom, and nothing to settle. */
+const showsPalette = ({ picture }: RecognitionRun): boolean => picture.taken === null;
+
 export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const key = declaredKey(run);
-  if (!key || run.route) return null;
+  if (!key || run.route || !showsPalette(run)) return null;
   const endorsed = colourBars(run)?.endorsed;
   const before = { ...key };
   const swept = changingQuantities(run, () => phantomBucketSweep(ctx, grid, key, legend.trusted, endorsed));
@@ -63,7 +66,7 @@ export function guardSum({ setting }: EngineContext, run: RecognitionRun): void 
 export function arbitrate(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const { declared, trusted } = legend;
-  if (!declared) return null;
+  if (!declared || !showsPalette(run)) return null;
   const before = [...grid.codes];
   let found: Arbitrated | null;
   try {
