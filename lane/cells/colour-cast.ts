@@ -28,7 +28,7 @@ const GREY_CAST: Cast = [0, 1, 2].map(() => [0.24, 0.47, 0.09, 20, 0, 0]);
 /** Codes on bare paper, or with little of a bead's colour beside them, all have the same ground. */
 const BARE_CAST: Cast = [0, 1, 2].map(() => [0, 0, 0, 200, 0, 0]);
 
-export const CASTS = [USUAL_CAST, GREY_CAST, BARE_CAST];
+export const COLOURLESS_CASTS = [GREY_CAST, BARE_CAST];
 
 const partsOf = (bead: Rgb, own: number, { across, down }: Seen): number[] => [
   ...bead,

@@ -3,8 +3,8 @@ import type { Rgb } from '../colour/lab.ts';
 import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
 import {
-  CASTS,
   type Cast,
+  COLOURLESS_CASTS,
   distanceFrom,
   fitCast,
   type Match,
@@ -76,14 +76,14 @@ export function voteByLearntColours(cellRead: CellRead): void {
   const { L, N, B } = logits;
   const partyOf = partiesIn(cellRead, logits);
   const groups = groupByColour(read, medians, SAME_COLOUR);
+  const alike = groups.map(({ cells, mean }) => partyOf(cells, mean));
   const asRead = groups.flatMap(({ cells, mean }) =>
-    [...cellsByCode(codes, cells).values()].map((same) => partyOf(same, mean)),
+    Array.from(cellsByCode(codes, cells).values(), (same) => partyOf(same, mean)),
   );
-  const expected = likeliestCast(asRead);
-  // Where beads don't show their own colours, cells that look alike may hold different ones.
-  const isColoured = expected === USUAL_CAST;
-  const parties = isColoured ? groups.map(({ cells, mean }) => partyOf(cells, mean)) : asRead;
-  const chart = learnColours(parties, expected);
+  // Without colours, cells that look alike may hold different beads.
+  const chart = showsColours(alike)
+    ? learnColours(alike, USUAL_CAST)
+    : learnColours(asRead, likeliestCast(asRead));
   const likePaper = paperLikeness(cellRead);
   for (const [i, code] of codes.entries()) {
     const isEmptied = code === null;
@@ -124,19 +124,34 @@ function partiesIn({ codes, gcols = codes.length }: CellRead, { L, N }: CellLogi
 const meanOf = (cells: readonly number[], value: (cell: number) => number): number =>
   cells.reduce((sum, cell) => sum + value(cell), 0) / cells.length;
 
-/** Misread codes fit no cast, so one may be the best by chance. */
-const CLEARLY = 0.6;
+/** A grey print's colours, and bare paper's, differ by less in a camera's light, in levels beside their brightness. */
+const COLOURLESS = 6;
+/** The share of a chart's colours that do. */
+const NEARLY_ALL = 0.8;
 
-/** What a chart's colours most probably went through, by the codes that were read. */
+/** Whether a photograph shows beads in colours, which a black-and-white printer and codes on bare paper don't. */
+function showsColours(parties: readonly Party[]): boolean {
+  // One bead that fills the chart tells no more than others do.
+  const shown = parties.map(({ size, seen: { colour } }) => ({ colour, weight: Math.sqrt(size) }));
+  const light = [0, 1, 2].map((i) => shown.reduce((sum, { colour, weight }) => sum + weight * colour[i], 0));
+  const brightness = (colour: readonly number[]) => colour[0] + colour[1] + colour[2];
+  const distances = shown.map(({ colour, weight }) => {
+    const grey = brightness(colour) / brightness(light);
+    return { apart: Math.hypot(...colour.map((value, i) => value - grey * light[i])), weight };
+  });
+  return quantileOf(distances, NEARLY_ALL) > COLOURLESS;
+}
+
+/** What the colours of a chart without any most probably went through, by the codes that were read. */
 function likeliestCast(parties: readonly Party[]): Cast {
   const matches = parties.map(({ size, letters, numbers, seen }): Match => {
     const scores = Float32Array.from(BEADS, ({ letter, number }) => letters[letter] + numbers[number]);
-    // One bead that fills the chart would fit them all.
     return { seen, bead: BEADS[bestClass(scores, 0, scores.length)].colour, weight: Math.sqrt(size) };
   });
-  const spreads = CASTS.map((cast) => spreadOf(matches, fitCast(matches, cast, Infinity, cast)) ?? 0);
-  const best = spreads.indexOf(Math.min(...spreads));
-  return spreads[best] < CLEARLY * spreads[CASTS.indexOf(USUAL_CAST)] ? CASTS[best] : USUAL_CAST;
+  const spreads = COLOURLESS_CASTS.map(
+    (cast) => spreadOf(matches, fitCast(matches, cast, Infinity, cast)) ?? 0,
+  );
+  return COLOURLESS_CASTS[spreads.indexOf(Math.min(...spreads))];
 }
 
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
@@ -202,18 +217,22 @@ function chancesOf(party: Party, chart: Chart): Float64Array {
 
 /** The median distance between colours seen and expected, as the spread of one channel; null without any. */
 function spreadOf(matches: readonly Match[], cast: Cast): number | null {
-  const distances = matches
-    .map(({ seen, bead, weight }) => ({
-      apart: distanceFrom(cast, bead, seen),
-      weight,
-    }))
-    .sort((one, other) => one.apart - other.apart);
-  let rest = distances.reduce((sum, { weight }) => sum + weight, 0) / 2;
-  const middle = distances.find(({ weight }) => {
+  const distances = matches.map(({ seen, bead, weight }) => ({
+    apart: distanceFrom(cast, bead, seen),
+    weight,
+  }));
+  return distances.length ? quantileOf(distances, 0.5) / 1.54 : null;
+}
+
+/** The distance that so large a share of some lies within, by their weight. */
+function quantileOf(distances: { apart: number; weight: number }[], share: number): number {
+  const sorted = distances.sort((one, other) => one.apart - other.apart);
+  let rest = share * sorted.reduce((sum, { weight }) => sum + weight, 0);
+  const place = sorted.findIndex(({ weight }) => {
     rest -= weight;
     return rest <= 0;
   });
-  return middle ? middle.apart / 1.54 : null;
+  return sorted.at(place)?.apart ?? 0;
 }
 
 /** The bead that all together make most probable, and by how much it beats the next best. */
