@@ -39,6 +39,7 @@ test.each<[string, string[], object]>([
   ['marks in one part of a row are none', ['......11111.'], NONE],
   ['an empty row belongs to the chart', ['............'], NONE],
   ['a row with a few beads belongs to the chart', ['....##......'], NONE],
+  ['so does a row of pegs around beads', ['oooooooooooo'], NONE],
   ['what lies beyond numbers goes with them', ['............', '1...1....1..'], { ...NONE, top: 2 }],
   [
     'a band without numbers is a ruler’s, too',

@@ -79,8 +79,10 @@ export function findForeignLines(
   const areMarked = empty.filter(print.isIn).length > MAX_MARKED * empty.length;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   const isBand = bandTest(cells, codes, empty, print);
+  // Pegs stand at even distances like a ruler's numbers, but all look the same.
+  const arePegs = (line: readonly number[]) => findSharedMark(line.map((i) => cells[i])) !== null;
   const isForeign = (line: readonly number[]): boolean =>
-    !areMarked && (isRuler(line, isBead, print) || isBand(line));
+    !areMarked && ((isRuler(line, isBead, print) && !arePegs(line)) || isBand(line));
   const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
   const isPaper = paperTest(cells, codes, empty);
   for (const side of open) {
