@@ -37,12 +37,12 @@ async function findOnly(foundAt: number, by: number) {
 }
 
 test.each([
-  ['cells so large that their codes would break are read on a smaller picture', 4, 0.5, 0.5],
-  ['so are those that were missed', 2, 0.5, 0.5],
-  ['others stay as they are', 2, 1, 1],
-  ['and so they do where nothing is found on a smaller picture, either', 2, 0.1, 1],
-])('%s', async (_, by, foundAt, scale) => {
+  ['cells so large that their codes would break are read on a smaller picture', 4, 0.5, 0.5, 44],
+  ['smaller ones that were only found there are read on the whole', 2, 0.5, 1, 44],
+  ['others stay as they are', 2, 1, 1, 44],
+  ['and so they do where nothing is found on a smaller picture, either', 2, 0.1, 1, 44 / 3],
+])('%s', async (_, by, foundAt, scale, pitchX) => {
   const { found, ...read } = await findOnly(foundAt, by);
   expect(read.scale).toBe(scale);
-  expect(found).toMatchObject({ pitchX: (by * scale * 22) / (scale === foundAt ? 1 : 3) });
+  expect(found).toMatchObject({ pitchX });
 });

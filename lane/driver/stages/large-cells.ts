@@ -31,22 +31,28 @@ async function shrinkLarge(
     isLattice(loc) ? readingClearness(sessions.cell, run.picture, loc) : 0;
   const clearness = await clearnessOn(found);
   const isLarge = found !== null && isSquare(found) && found.pitchX >= LARGE;
-  if (found && isSquare(found) && !isLarge && clearness >= READABLE) return found;
+  if (found && isSquare(found) && !isLarge && (found.isSure || clearness >= READABLE)) return found;
   const smaller = halved(picture);
   run.picture = smaller;
-  const same = isLarge ? shrunk(found) : null;
+  const same = isLarge ? resized(found, 1 / 2) : null;
   const clearAsIs = await clearnessOn(same);
   const again = clearAsIs < CLEAR ? await findInScale(run, find) : null;
-  if ((await clearnessOn(again)) > Math.max(READABLE, clearness, clearAsIs)) return again;
+  if (isLattice(again) && (await clearnessOn(again)) > Math.max(READABLE, clearness, clearAsIs)) {
+    const larger = resized(again, picture.scale / run.picture.scale);
+    if (larger.pitchX >= LARGE) return again;
+    // The codes of smaller cells need the whole picture.
+    run.picture = picture;
+    return larger;
+  }
   run.picture = same ? smaller : picture;
   return same ? shrinkLarge(run, same, find) : found;
 }
 
-/** A lattice on the same picture in half its size. */
-const shrunk = (loc: GridGeometry): GridGeometry => ({
+/** A lattice on the same picture in another size. */
+const resized = (loc: GridGeometry, by: number): GridGeometry => ({
   ...loc,
-  ...geometryOf(gridOf({ ...loc, ...scaled(loc, 1 / 2) })),
-  ...(loc.modelled && { modelled: shrunk(loc.modelled) }),
+  ...geometryOf(gridOf({ ...loc, ...scaled(loc, by) })),
+  ...(loc.modelled && { modelled: resized(loc.modelled, by) }),
 });
 
 function halved(picture: RunPicture): RunPicture {
