@@ -149,6 +149,11 @@ function drawEmpty(ctx: SKRSContext2D, { empty, pitch }: Look, x: number, y: num
     ctx.beginPath();
     ctx.arc(x + w / 2, y + h / 2, pitch * 0.1, 0, 2 * Math.PI);
     ctx.fill();
+  } else if (empty === 'peg') {
+    ctx.lineWidth = Math.max(1, pitch * 0.05);
+    ctx.beginPath();
+    ctx.arc(x + w / 2, y + h / 2, pitch * 0.24, 0, 2 * Math.PI);
+    ctx.stroke();
   } else if (empty === 'cross') {
     ctx.lineWidth = 1;
     ctx.beginPath();

@@ -68,7 +68,7 @@ export interface Look {
   /** The share of a cell that lies free between beads with a gutter. */
   gutter: number;
   /** What an empty cell shows. */
-  empty: 'paper' | 'white' | 'grey' | 'checkers' | 'cross' | 'dot';
+  empty: 'paper' | 'white' | 'grey' | 'checkers' | 'cross' | 'dot' | 'peg';
   paper: Rgb;
   text: Rgb;
   lines: null | {

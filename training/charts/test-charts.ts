@@ -254,6 +254,11 @@ const DRAW = {
     const codeSize = random.between(0.24, 0.36);
     return readablePage(random, { cols, rows, codeSize, pitch: random.whole(36, 54), darkInkFrom: 0 });
   },
+  'enlarged pegboards': (random) => {
+    const [cols, rows] = [random.whole(8, 36), random.whole(8, 36)];
+    const pitch = random.whole(44, Math.min(110, Math.floor(2900 / Math.max(cols, rows))));
+    return readablePage(random, { cols, rows, pitch, empty: 'peg', border: random.whole(0, 2) });
+  },
 } satisfies Record<string, (random: Random) => Chart>;
 
 export type TestKind = keyof typeof DRAW;
