@@ -35,16 +35,3 @@ export function medianColour({ rgb }: Pick<PixelImage, 'rgb'>, pixels: Int32Arra
   };
   return [middle(0), middle(1), middle(2)];
 }
-
-/** A part of a picture as a picture of its own; the very same one where that is all of it. */
-export function cutOut(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): PixelImage {
-  const { rgb, w, h } = image;
-  const part = { w: x1 - x0 + 1, h: y1 - y0 + 1 };
-  if (part.w === w && part.h === h) return image;
-  const pixels = new Uint8Array(3 * part.w * part.h);
-  for (let y = 0; y < part.h; y++) {
-    const from = 3 * ((y0 + y) * w + x0);
-    pixels.set(rgb.subarray(from, from + 3 * part.w), 3 * y * part.w);
-  }
-  return { rgb: pixels, ...part };
-}

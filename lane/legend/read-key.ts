@@ -1,6 +1,5 @@
 import type { ModelSession } from '../core/sessions.ts';
 import { boxSize, type PixelBox } from '../glyph/ink.ts';
-import { cutOut } from '../image/box-pixels.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';
@@ -13,7 +12,6 @@ import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
 import { grainOf } from './paper.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
-import { sheetAround } from './sheet.ts';
 import { nameUnreadBlocks } from './unread-blocks.ts';
 import { onWhitePaper } from './white-paper.ts';
 import { type Wording, wordsOf } from './wording.ts';
@@ -34,22 +32,14 @@ const POSSIBLE = 0.1;
 export async function readKey(
   model: ModelSession,
   picture: PixelImage,
-  lattice: GridGeometry,
+  loc: GridGeometry,
   counts: ReadonlyMap<string, number>,
   rows: { y0: number; y1: number } | null = null,
 ): Promise<LegendEntry[]> {
-  const isDark = isDarkPage(picture, gridBox(picture, lattice));
-  const bright = isDark ? withLightnessSwapped(picture) : picture;
-  const sheet = sheetAround(bright, gridBox(bright, lattice));
-  const loc = {
-    ...lattice,
-    originX: lattice.originX - sheet.x0,
-    originY: lattice.originY - sheet.y0,
-  };
-  const part = cutOut(bright, sheet);
-  const grid = gridBox(part, loc);
-  const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 - sheet.y0 && y0 < rows.y1 - sheet.y0);
-  const page = onWhitePaper(part, grid);
+  const grid = gridBox(picture, loc);
+  const isDark = isDarkPage(picture, grid);
+  const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 && y0 < rows.y1);
+  const page = onWhitePaper(isDark ? withLightnessSwapped(picture) : picture, grid);
   const print = isDark ? inOwnColours(findPrint(page, grid)) : findPrint(page, grid);
   const blocks = print.blocks.filter(isWanted);
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
