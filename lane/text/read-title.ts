@@ -23,8 +23,7 @@ export async function readTitle(
   const vocab = ppVocab(models.ppDict);
   const isScreen = isPhoto && showsStripes(image);
   const shown = isScreen ? aboveWithoutStripes(image, loc) : image;
-  // A screen's own dots pass for print.
-  for (const words of titleLines(isScreen ? softened(image) : image, loc, isPhoto)) {
+  for (const words of linesAbove(image, loc, isPhoto, isScreen)) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
     const reads = await ppRecVariants(models.ppRec, vocab, shown.rgb, shown.w, words, [scale]);
     const text = reads
@@ -36,6 +35,12 @@ export async function readTitle(
     if (declared) return declared;
   }
   return null;
+}
+
+/** A screen's own dots pass for print, yet thin print is lost without them. */
+function* linesAbove(image: PixelImage, loc: GridGeometry, isPhoto: boolean, isScreen: boolean) {
+  if (isScreen) yield* titleLines(softened(image), loc, isPhoto);
+  yield* titleLines(image, loc, isPhoto);
 }
 
 /** What a photographed screen shows above the grid, without the coloured stripes that pass for print. */

@@ -76,6 +76,9 @@ test('cells drawn as tiles go on like lined ones, also where they were found a l
   const chart = paint(12 * tile, 10 * tile, (x, y) => grey(isGap(x) || isGap(y) ? 255 : 238));
   const beside = (count: number) => ({ pitch: tile, origin: 4, count });
   const found: Box = { X: [3, 8], Y: [3, 6] };
-  const grown = growOverEmptyCells(chart, { X: beside(11), Y: beside(9) }, found, false);
-  expect(grown).toEqual({ X: [0, 10], Y: [0, 8] });
+  const grow = (isScreen: boolean) =>
+    growOverEmptyCells(chart, { X: beside(11), Y: beside(9) }, found, isScreen);
+  expect(grow(false)).toEqual({ X: [0, 10], Y: [0, 8] });
+  // A photographed screen's moiré looks the same.
+  expect(grow(true)).toEqual(found);
 });

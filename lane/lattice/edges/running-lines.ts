@@ -55,10 +55,10 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
   const grown = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    let last = lookAlong(image, lattice, grown, axis, grown[axis][end]);
+    let last = lookAlong(image, lattice, grown, axis, grown[axis][end], !isScreen);
     for (;;) {
       const line = grown[axis][end] - inward(side);
-      const next = lookAlong(image, lattice, grown, axis, line);
+      const next = lookAlong(image, lattice, grown, axis, line, !isScreen);
       const goesOn = isScreen ? goesOnInMoire(image, lattice, grown, side, next) : isLinedAndEmpty(next);
       if (!goesOn) break;
       // A saved picture's clear lines leave faint ones beside them.
@@ -125,12 +125,23 @@ interface LineOfCells {
   readonly print: number;
 }
 
-function lookAlong(image: PixelImage, lattice: Lattice, box: Box, axis: Axis, line: number): LineOfCells {
+function lookAlong(
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+  axis: Axis,
+  line: number,
+  mayBeTiles = true,
+): LineOfCells {
   const light = lightAlong(image, lattice, axis, line);
   if (!light) return { strength: 0, isClear: false, print: 1 };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
   const thin = measureLines(light, along, span, BESIDE);
-  const gaps = thin.isClear ? null : measureLines(light, along, span, Math.round(BESIDE_GAP * along.pitch));
+  // Moiré is as wide as the gaps between tiles.
+  const gaps =
+    thin.isClear || !mayBeTiles
+      ? null
+      : measureLines(light, along, span, Math.round(BESIDE_GAP * along.pitch));
   const { strength, isClear } = gaps?.isClear && gaps.width > BESIDE ? gaps : thin;
   return {
     strength,
