@@ -25,6 +25,7 @@ test.each([
   { upright: { slope: 0.02, spread: 0 }, level: { slope: -0.02, spread: 0 } },
   { upright: { slope: -0.07, spread: 4e-5 }, level: { slope: 0.06, spread: -3e-5 } },
   { upright: { slope: 0.21, spread: 0 }, level: { slope: -0.21, spread: 0 } },
+  { upright: { slope: 0.02, spread: 9e-4 }, level: { slope: -0.02, spread: 0 } },
 ])('a slant of %j is measured and undone', (slant) => {
   const photo = straighten(board, slant);
   const tilt = measureTilt(photo);

@@ -23,8 +23,8 @@ const LONG_EDGE = 1500;
 const SAME_LEAN = 0.012;
 /** A turned sheet leans both ways alike; a camera held askew adds no more than this. */
 const MAX_SKEW = 0.15;
-/** Lines that converge faster belong to no photograph on which codes can be read. */
-const MAX_SPREAD = 6e-4;
+/** Lines that converge faster, by the picture's longer side, belong to no photograph on which codes can be read. */
+const MAX_SPREAD = 0.9;
 /** Every two of so many tiles say which tilt the sheet might have. */
 const CANDIDATES = 40;
 /** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
@@ -71,7 +71,7 @@ function tiltOfPrint(small: Grey, strips: Strips): Tilt {
 
 function tiltOf(strips: Strips): Tilt {
   const tiles = findTiles(strips);
-  const rough = sharedTilt(tiles);
+  const rough = sharedTilt(tiles, MAX_SPREAD / Math.max(strips.upright.length, strips.level.length));
   const sheet = tiles.filter((tile) => belongs(tile, rough));
   if (sheet.length < 2) return STRAIGHT;
   const refined = (direction: Direction) =>
@@ -120,7 +120,7 @@ const leansAs = (tile: Tile, direction: Direction, { slope, spread }: Lean): boo
   Math.abs(tile[direction] - slope - spread * crossing(tile, direction)) < SAME_LEAN;
 
 /** The tilt that most of the print agrees on. A table with lines of its own leans otherwise. */
-function sharedTilt(tiles: readonly Tile[]): Tilt {
+function sharedTilt(tiles: readonly Tile[], mostSpread: number): Tilt {
   const weightOf = (tilt: Tilt): number =>
     tiles.reduce((sum, tile) => (belongs(tile, tilt) ? sum + tile.weight : sum), 0);
   let best = STRAIGHT;
@@ -128,7 +128,7 @@ function sharedTilt(tiles: readonly Tile[]): Tilt {
   const likely = [...tiles].sort((a, b) => b.weight - a.weight).slice(0, CANDIDATES);
   for (const [i, first] of likely.entries()) {
     for (const second of likely.slice(0, i)) {
-      const tilt = tiltThrough(first, second);
+      const tilt = tiltThrough(first, second, mostSpread);
       const weight = tilt ? weightOf(tilt) : 0;
       if (tilt && weight > most) [best, most] = [tilt, weight];
     }
@@ -138,14 +138,14 @@ function sharedTilt(tiles: readonly Tile[]): Tilt {
 }
 
 /** The tilt that two tiles share, if a sheet can lie so. */
-function tiltThrough(first: Tile, second: Tile): Tilt | null {
+function tiltThrough(first: Tile, second: Tile, mostSpread: number): Tilt | null {
   const through = (direction: Direction): Lean | null => {
     const [from, to] = [crossing(first, direction), crossing(second, direction)];
     // Too near to each other they don't tell whether lines converge.
     if (Math.abs(from - to) < 2 * TILE)
       return { slope: (first[direction] + second[direction]) / 2, spread: 0 };
     const spread = (first[direction] - second[direction]) / (from - to);
-    return Math.abs(spread) > MAX_SPREAD ? null : { slope: first[direction] - spread * from, spread };
+    return Math.abs(spread) > mostSpread ? null : { slope: first[direction] - spread * from, spread };
   };
   const upright = through('upright');
   const level = upright && through('level');
