@@ -124,8 +124,8 @@ function partiesIn({ codes, gcols = codes.length }: CellRead, { L, N }: CellLogi
 const meanOf = (cells: readonly number[], value: (cell: number) => number): number =>
   cells.reduce((sum, cell) => sum + value(cell), 0) / cells.length;
 
-/** A grey print's colours, and bare paper's, differ by less in a camera's light, in levels beside their brightness. */
-const COLOURLESS = 6;
+/** Beside their brightness, a grey print's colours and bare paper's differ by less, in levels, also where a shadow lies on them. */
+const COLOURLESS = 10;
 /** The share of a chart's colours that do. */
 const NEARLY_ALL = 0.8;
 
