@@ -13,8 +13,8 @@ const isPeg = (i: number) => Math.hypot(((i / 3) % 32) - 16, i / 96 - 16) < 4;
 
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
- * doubt, "0" one that surely reads as a code which no bead has, "." empty, "-" a ruler's band, ":" a checked ground, a
- * little stronger for "%", "o" a peg. Rows not given are full of beads.
+ * doubt, "0" one that surely reads as a code which no bead has, "k" a bead's code on white, "." empty, "-" a ruler's
+ * band, ":" a checked ground, a little stronger for "%", "o" a peg. Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
@@ -26,7 +26,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
     if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
   });
-  const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', 0: 'G0' })[kind] ?? null);
+  const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', k: 'A1', 0: 'G0' })[kind] ?? null);
   const logits = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
   return findForeignLines(cells, codes, logits, 12, doubtful);
@@ -84,4 +84,8 @@ test('of two lines beyond the box the inner one can belong to the chart alone', 
 test('beads beyond an empty line bring that into the chart, a single one doesn’t', () => {
   expect(linesOf(['######......', '............'], '#', { ...NONE, top: 2 })).toEqual(NONE);
   expect(linesOf(['#...........', '............'], '#', { ...NONE, top: 2 })).toEqual({ ...NONE, top: 2 });
+});
+
+test('nor do codes on bare paper, as a list of beads has them', () => {
+  expect(linesOf(['.kk.kk.kk...', '............'], '#', { ...NONE, top: 2 })).toEqual({ ...NONE, top: 2 });
 });

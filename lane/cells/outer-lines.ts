@@ -61,9 +61,14 @@ export function findForeignLines(
   );
   const print = printSigns(cells, codes, logits, empty);
   const foreign = { ...doubtful };
-  // Beyond an empty line a single code may be anything.
-  const isCoded = (line: readonly number[]) =>
-    line.filter(print.isIn).length >= MIN_BEADS && print.isCodes(line);
+  // Beyond an empty line a single code may be anything, and several on bare paper are a list of the chart's beads.
+  const isCoded = (line: readonly number[]) => {
+    const ground = middleColour(line.filter((i) => !print.isIn(i)).map((i) => cellMedian(cells[i])));
+    const beads = line.filter(
+      (i) => print.isIn(i) && !(colourDistance(cellMedian(cells[i]), ground) < BAND_APART),
+    );
+    return beads.length >= MIN_BEADS && print.isCodes(line);
+  };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
   for (const side of SIDES) {
