@@ -54,11 +54,16 @@ function isMark(cell: CellPatch): boolean {
   const total = sum(() => 1);
   if (!total) return false;
   const [across, down] = [sum((i) => i % CELL) / total, sum((i) => Math.floor(i / CELL)) / total];
-  const at = (x: number, y: number) => (x < 0 || y < 0 || x >= CELL || y >= CELL ? 0 : ink[y * CELL + x]);
+  const pixel = (x: number, y: number) => (x < 0 || y < 0 || x >= CELL || y >= CELL ? 0 : ink[y * CELL + x]);
+  const at = (x: number, y: number) => {
+    const [left, top] = [Math.floor(x), Math.floor(y)];
+    const row = (y: number) => pixel(left, y) * (left + 1 - x) + pixel(left + 1, y) * (x - left);
+    return row(top) * (top + 1 - y) + row(top + 1) * (y - top);
+  };
   let elsewhere = 0;
   for (const [i, value] of ink.entries()) {
     const [x, y] = [(i % CELL) - across, Math.floor(i / CELL) - down];
-    elsewhere += Math.abs(value - at(Math.round(across - y), Math.round(down + x))) / 2;
+    elsewhere += Math.abs(value - at(across - y, down + x)) / 2;
   }
   if (elsewhere > TURNED * total) return false;
   const fromMiddle = (i: number) => Math.hypot((i % CELL) - across, Math.floor(i / CELL) - down);
