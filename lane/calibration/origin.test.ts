@@ -74,3 +74,26 @@ test('codes in the corners of white cells count, too, where those on coloured on
   const loc = { originX: pitch, originY: pitch, pitchX: pitch, pitchY: pitch, cols: cells, rows: cells };
   expect(await settleOrigin(model, pixelsOf(ctx), loc)).toMatchObject({ originX: 25, originY: 20 });
 });
+
+test('codes under a spot in the bead’s colour are found', async () => {
+  const [pitch, cells] = [40, 10];
+  const ctx = createCanvas(pitch * (cells + 2), pitch * (cells + 2)).getContext('2d');
+  ctx.fillStyle = 'white';
+  ctx.fillRect(0, 0, ctx.canvas.width, ctx.canvas.height);
+  ctx.font = cssFont(heldOutFaces()[0], 10);
+  ctx.textAlign = 'center';
+  for (let i = 0; i < cells * cells; i++) {
+    const [x, y] = [pitch * ((i % cells) + 1.5), pitch * (Math.floor(i / cells) + 1)];
+    ctx.fillStyle = '#d23c5a';
+    ctx.beginPath();
+    ctx.arc(x, y + 14, 11, 0, 2 * Math.PI);
+    ctx.fill();
+    ctx.fillStyle = 'black';
+    ctx.fillText('H7', x, y + 35);
+  }
+  const model = await nodeHost.openModel(`${nodeHost.files?.folder}/cellcnn_v32smf_full.onnx`);
+  const loc = { originX: pitch, originY: pitch, pitchX: pitch, pitchY: pitch, cols: cells, rows: cells };
+  const settled = await settleOrigin(model, pixelsOf(ctx), loc);
+  expect(settled.originX).toBe(pitch);
+  expect(settled.originY).toBeGreaterThan(1.2 * pitch);
+});

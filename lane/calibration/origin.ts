@@ -21,6 +21,12 @@ const CORNERS: readonly Step[] = [
   [-1 / 6, 1 / 3],
   [1 / 6, 1 / 3],
 ];
+/** Under a spot in their bead's colour codes have but a strip of the cell, so that much of it is left off on all sides. */
+const BELOW: readonly Step[] = [
+  [0, 1 / 4],
+  [0, 1 / 3],
+];
+const AROUND_STRIP = 0.21;
 /** With a smaller lead than this hardly any code is read right. */
 const LEGIBLE = 2;
 
@@ -50,6 +56,7 @@ export async function settleOrigin(
   if (clearest < CLEAR) await tryMoves(best, DOWN, GAIN * clearest);
   if (clearest < CLEAR) await tryMoves(best, ACROSS, GAIN * clearest);
   if (clearest < LEGIBLE) await tryMoves(loc, CORNERS, LEGIBLE);
+  if (clearest < LEGIBLE) await tryMoves({ ...loc, codeMargin: AROUND_STRIP }, BELOW, LEGIBLE);
   const dy = best.originY - loc.originY;
   return dy ? { ...best, oycalibAdopt: { dy, base: inHundredths(base), m: inHundredths(clearest) } } : best;
 }
