@@ -28,11 +28,13 @@ export async function quartersToUpright(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
+  isPhoto: boolean,
 ): Promise<number> {
   const quarters = await clearestQuarters(model, image, loc, SOME);
   if (quarters !== null) return quarters;
   // Codes that their cells cut a little can't be read whichever way up they stand.
-  return (await clearestQuarters(model, image, settleLattice(brightnessOf(image), loc), HARDLY_ANY)) ?? 0;
+  const settled = settleLattice(brightnessOf(image), loc);
+  return (await clearestQuarters(model, image, settled, isPhoto ? HARDLY_ANY : SOME)) ?? 0;
 }
 
 /** Null when no way up so large a share of the codes is clear. */

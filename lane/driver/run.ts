@@ -153,7 +153,7 @@ export async function recognizeOpenly(
 /** A person lays the lattice on the picture as it is, also when that was photographed on its side. */
 async function setUpright(engine: EngineContext, { picture, given }: Opened): Promise<Opened> {
   const { cell } = await getSessions(engine);
-  const quarters = given ? await quartersToUpright(cell, picture, given) : 0;
+  const quarters = given ? await quartersToUpright(cell, picture, given, picture.taken !== null) : 0;
   if (!given || !quarters) return { picture, given };
   return { picture: turned(picture, quarters), given: latticeTurned(given, picture, quarters) };
 }

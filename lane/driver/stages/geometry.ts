@@ -35,7 +35,9 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   else {
     const find = () => findLattice(ctx, run);
     let loc = await findInFullSize(ctx, run, await findOnSheet(run, find), find);
-    const quarters = isLattice(loc) ? await quartersToUpright(sessions.cell, run.picture, loc) : 0;
+    const quarters = isLattice(loc)
+      ? await quartersToUpright(sessions.cell, run.picture, loc, run.picture.taken !== null)
+      : 0;
     if (quarters) {
       run.picture = turned(run.picture, quarters);
       loc = await find();
