@@ -25,7 +25,7 @@ function readItems(source: LegendSource | string | null): Set<string> {
 }
 
 /** A photographed bead hasn't the palette's colour: what the cells agreed on there is no phantom, and nothing to settle. */
-const showsPalette = ({ picture }: RecognitionRun): boolean => picture.taken === null;
+export const showsPalette = ({ picture }: RecognitionRun): boolean => picture.taken === null;
 
 export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;

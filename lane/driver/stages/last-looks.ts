@@ -12,6 +12,7 @@ import { mendWatermarked } from '../../cells/last-looks/watermark-pocket.ts';
 import { isNamedBeneath, trimLegend } from '../../cells/legend-trim.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
+import { showsPalette } from './correct-by-colour.ts';
 import { welcome } from './welcome.ts';
 
 export function capsuleKeys(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
@@ -38,8 +39,8 @@ export function unattested(ctx: EngineContext, { grid, legend }: RecognitionRun)
   dropUnattested(ctx, grid.codes, legend);
 }
 
-export function gridColour(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
-  judgeByColour(ctx, grid, legend);
+export function gridColour(ctx: EngineContext, run: RecognitionRun): void {
+  if (showsPalette(run)) judgeByColour(ctx, run.grid, run.legend);
 }
 
 export function strokes(_: EngineContext, { grid, legend }: RecognitionRun): void {
