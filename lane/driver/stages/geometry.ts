@@ -7,6 +7,7 @@ import { settleSize } from '../../calibration/printed-size.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
 import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { latticeTurned } from '../../image/quarter-turn.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
@@ -35,13 +36,7 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   else {
     const find = () => findLattice(ctx, run);
     let loc = await findInFullSize(ctx, run, await findOnSheet(run, find), find);
-    const quarters = isLattice(loc)
-      ? await quartersToUpright(sessions.cell, run.picture, loc, run.picture.taken !== null)
-      : 0;
-    if (quarters) {
-      run.picture = turned(run.picture, quarters);
-      loc = await find();
-    }
+    if (isLattice(loc)) loc = await setUpright(ctx, run, loc);
     if (isLattice(loc)) {
       const { picture } = run;
       const locateAgain = locatorOf(ctx, sessions, picture);
@@ -70,6 +65,16 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   if (maxCells && cols * rows > maxCells) {
     refuse(ctx, run, { reason: 'grid_too_large', cols, rows, maxCells });
   }
+}
+
+/** Turns a picture, with the lattice found on it, so that its codes stand upright. */
+async function setUpright(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<Located> {
+  const { picture, sessions } = run;
+  const quarters = await quartersToUpright(sessions.cell, picture, loc, picture.taken !== null);
+  if (!quarters) return loc;
+  const { pitchX, pitchY, originX, originY } = latticeTurned(loc, picture, quarters);
+  run.picture = turned(picture, quarters);
+  return locatorOf(ctx, sessions, run.picture)({ forceGeom: [pitchX, pitchY, originX, originY] });
 }
 
 /** Where a photographed sheet alone doesn't show a lattice, what was taken for its sides may have been the chart's. */
