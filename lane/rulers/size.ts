@@ -10,6 +10,8 @@ const BESIDE = 8;
 export const LIKELY_END = 1;
 const SURE = 2;
 const SMALLEST = 6;
+/** The last digits of numbers come again ten cells further on. */
+const NEAR = 5;
 /**
  * Where a ruler is looked for: how many cells inwards of the line beside the grid as found, and in one of how many cells
  * along it. Most stand right there or were taken for the grid's own cells, some are deeper, and a table may pass for cells.
@@ -105,11 +107,12 @@ function settle({ cols, rows, isAgreed }: GridGeometry, rulers: PerAxis<readonly
 
 type Vote = readonly [cell: number, weight: number];
 
-/** The cell that most speaks for; the one found where that is hardly more than for another. */
+/** The cell that most speaks for; the one found where that is hardly more than for another, or little for one far off. */
 function elect(found: number, votes: readonly Vote[]) {
   const sums = new Map<number, number>();
   for (const [cell, weight] of votes) sums.set(cell, (sums.get(cell) ?? 0) + weight);
   const [best, second] = [...sums].sort((a, b) => b[1] - a[1]);
   const lead = best === undefined ? 0 : best[1] - (second?.[1] ?? 0);
-  return { cell: lead >= LIKELY_END ? best[0] : found, isSure: lead >= SURE };
+  const isNear = best !== undefined && Math.abs(best[0] - found) <= NEAR;
+  return { cell: lead >= (isNear ? LIKELY_END : SURE) ? best[0] : found, isSure: lead >= SURE };
 }
