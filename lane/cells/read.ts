@@ -90,7 +90,8 @@ export async function recognizeCells(
     blanked: [],
   };
   const wmBlanks = await mainRead(ctx, model, read, prints, isWatermarked, chart.pitch);
-  emptyMarked(read);
+  // Blurred by a camera, a short code is as round as a peg.
+  if (!isPhoto) emptyMarked(read);
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
