@@ -114,10 +114,12 @@ async function printedSizes(
     const rulers = counted?.loc === loc ? { ...counted, loc: reached } : counted;
     return resized(image, reached, rulers, title);
   }
-  // Rulers that only tell where the grid begins bear nothing out.
-  const isSilent = counted?.loc === loc && !(counted.tells.X && counted.tells.Y);
-  return counted && !isSilent ? [asTold(counted)] : [];
+  return counted && !isSilent(counted, loc, isPhoto) ? [asTold(counted)] : [];
 }
+
+/** Rulers that only tell where the grid begins bear nothing out; photographed ones that tell no whole axis were misread. */
+const isSilent = ({ loc, tells }: RulerSize, found: GridGeometry, isPhoto: boolean): boolean =>
+  loc === found ? !(tells.X && tells.Y) : isPhoto && !(tells.X || tells.Y);
 
 const asTold = ({ loc, tells }: RulerSize): Claim => ({ loc, isWhole: tells.X && tells.Y });
 
