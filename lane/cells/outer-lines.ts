@@ -34,6 +34,8 @@ const SURE = 2;
 /** A line of beads that are hard to read, or among marked empty cells, is at least so full of the chart's. */
 const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
+/** Pegs and crosses mark all empty cells, which are a good part of a line without many beads. */
+const MARKED_LINE = 0.5;
 /** How far a ruler's band differs from empty cells at least. */
 const BAND_APART = 24;
 /** Print differs from its ground by more, and by twice as much as what empty cells show, such as a checked ground. */
@@ -71,11 +73,15 @@ export function findForeignLines(
   };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
+  // Marks of empty cells, which were found to be no codes.
+  const isMarked = (line: readonly number[]) =>
+    line.filter((i) => !codes[i] && logits?.B[i] === 1).length >= MARKED_LINE * line.length;
   for (const side of SIDES) {
     const outside = (lines: number) =>
       outerLine(side, { ...foreign, [side]: foreign[side] - lines }, cols, rows);
     for (;;) {
-      if (foreign[side] && holdsBeads(outside(1), isInnerBead, print)) foreign[side]--;
+      if (foreign[side] && (isMarked(outside(1)) || holdsBeads(outside(1), isInnerBead, print)))
+        foreign[side]--;
       else if (foreign[side] > 1 && isCoded(outside(2))) foreign[side] -= 2;
       else break;
     }
