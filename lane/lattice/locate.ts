@@ -19,6 +19,7 @@ import { extendOverLines } from './edges/line-extend.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { keepBordered } from './edges/long-borders.ts';
 import { growOverMarks } from './edges/marked-cells.ts';
+import { growOverGround } from './edges/own-ground.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
 import { growOverCodes, keepCodes } from './edges/printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './edges/running-lines.ts';
@@ -180,8 +181,10 @@ async function settleEdges(
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
-  const framed = cutToFrame(image, lattice, grown);
-  const settled = framed ?? grown;
+  // Where lines are seen to end, the ground goes on as the chart's margin.
+  const whole = lined ? grown : growOverGround(image, lattice, grown);
+  const framed = cutToFrame(image, lattice, whole);
+  const settled = framed ?? whole;
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return {
     box: settled,
