@@ -23,6 +23,8 @@ const LONG_EDGE = 1500;
 const SAME_LEAN = 0.012;
 /** A turned sheet leans both ways alike; a camera held askew adds no more than this. */
 const MAX_SKEW = 0.15;
+/** No sheet is turned so far, but round beads also stand in rows that lean by half. */
+const MAX_TURN = 0.42;
 /** Lines that converge faster, by the picture's longer side, belong to no photograph on which codes can be read. */
 const MAX_SPREAD = 0.9;
 /** Every two of so many tiles say which tilt the sheet might have. */
@@ -93,7 +95,9 @@ function isSharper(strips: EdgeStrips, one: Lean | undefined, other: Lean): bool
 }
 
 /** Whether both directions lean as those of a turned sheet do. */
-const isTurned = ({ upright, level }: Tilt): boolean => Math.abs(upright.slope + level.slope) <= MAX_SKEW;
+const isTurned = ({ upright, level }: Tilt): boolean =>
+  Math.abs(upright.slope + level.slope) <= MAX_SKEW &&
+  Math.min(Math.abs(upright.slope), Math.abs(level.slope)) < MAX_TURN;
 
 const withoutGrain = ({ light, w, h }: Grey): Grey => ({ light: mixed(mixed(light, 1), w), w, h });
 
