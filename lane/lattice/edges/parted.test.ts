@@ -12,14 +12,15 @@ const LATTICE = { X: cells, Y: cells };
 const BOTH: Box = { X: [2, 27], Y: [2, 20] };
 
 /** A figure in the middle of each of two grids, the second of which begins at a column; lines end where the first one does. */
-const page = (secondFrom: number, hasLines = true) =>
+const page = (secondFrom: number, hasLines = true, isChecked = false) =>
   paint(30 * CELL, 30 * CELL, (x, y) => {
     const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
     const isOn = (from: number, to: number) => column >= from && column <= to && row >= 2 && row <= 20;
     const isBead = (isOn(4, 8) || isOn(19, 25)) && row > 5 && row < 16;
     if (isBead) return x % CELL > 12 ? CODE : BEAD;
     const isLined = hasLines && (isOn(2, 10) || isOn(secondFrom, 27));
-    return isLined && (x % CELL === 0 || y % CELL === 0) ? [190, 190, 190] : WHITE;
+    if (isLined && (x % CELL === 0 || y % CELL === 0)) return [190, 190, 190];
+    return isChecked && (column + row) % 2 ? [238, 238, 238] : WHITE;
   });
 
 test('of two charts with paper between them the larger one is found, without the other one’s beads', () => {
@@ -35,6 +36,7 @@ test('of two charts with paper between them the larger one is found, without the
 test.each([
   ['on one grid', page(11)],
   ['without a grid', page(14, false)],
+  ['on a checked ground', page(14, true, true)],
 ])('two figures %s belong together', (_, picture) => {
   expect(findLargerPart(picture, LATTICE, BOTH)).toBeNull();
 });

@@ -1,17 +1,30 @@
+import { cropPlace } from '../../cells/crop.ts';
+import { cellMedian } from '../../cells/patch.ts';
+import { colourDistance } from '../../colour/lab.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Axis, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
+import { geometryOf } from '../geometry.ts';
 import { hasLinedPaper } from './lined-box.ts';
 import { isEmptyLine } from './running-lines.ts';
 
 /** In every how many cells of a line print is looked for at first. */
 const FEW = 5;
+/** Cells of a checked ground differ by more. */
+const SAME_PAPER = 12;
 
 /**
  * Of two charts with lines that a box was laid around, the larger one: on the paper between them no lines run. Null where
  * there is only one.
  */
 export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): Box | null {
+  const loc = geometryOf(lattice);
+  const isPaper = (axis: Axis, line: number): boolean => {
+    const colours = cellsOf(axis, line, box[other(axis)]).map((place) =>
+      cellMedian(cropPlace(image, loc, ...place)),
+    );
+    return colours.every((colour) => colourDistance(colour, colours[0]) <= SAME_PAPER);
+  };
   for (const axis of ['X', 'Y'] as const) {
     const isBare = (line: number, every: number) =>
       cellsOf(axis, line, box[other(axis)]).every(
@@ -19,7 +32,7 @@ export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): B
       );
     // Some cells tell that most lines hold print, and lines between them that most others are the chart's.
     const gap = findInner(box[axis], (line) => isBare(line, FEW)).filter(
-      (line) => !isEmptyLine(image, lattice, box, axis, line) && isBare(line, 1),
+      (line) => !isEmptyLine(image, lattice, box, axis, line) && isBare(line, 1) && isPaper(axis, line),
     );
     if (!gap.length) continue;
     const [first, last] = box[axis];
