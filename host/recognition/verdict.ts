@@ -9,7 +9,7 @@ import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
 import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import type { CellPatch } from '../../lane/image/types.ts';
-import { median } from '../../lane/math/numeric.ts';
+import { median, quantile } from '../../lane/math/numeric.ts';
 import { haveOwnColours } from './own-colours.ts';
 import { type Review, reviewOf } from './review.ts';
 
@@ -106,14 +106,16 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   const onGround = empty.filter((i) => colourDistance(colours.get(i) ?? ground, ground) < OTHER_COLOUR);
   const bare = new Set(onGround.filter((i) => (logits?.B[i] ?? 0) >= SURELY_EMPTY));
   if (run.picture.taken) {
-    const grain = marksIn([...bare].map((i) => cells[i]));
+    // What shows where nothing is printed: a screen's own dots, or a camera's noise.
+    const grain = [...bare].map((i) => markIn(cells[i]));
     // Where more beads than empty cells have the ground's colour, it is that of beads whose print was lost in parts.
     const isOnGround = (i: number) => grid[i] && colourDistance(run.grid.colours[i], ground) < SAME_COLOUR;
-    if (grain.length >= ENOUGH && median(grain) >= median(marksIn(someRead(run, grid)))) {
+    if (grain.length >= ENOUGH && median(grain) >= median(someRead(run, grid).map(markIn))) {
       // What shows as much as cells with a code holds one, too, in print that the model never saw or too small for it.
       bare.clear();
     } else if ([...grid.keys()].filter(isOnGround).length <= onGround.length) {
-      for (const i of onGround) if (markIn(cells[i]) <= strongest(grain)) bare.add(i);
+      const strongest = grain.length < ENOUGH ? 0 : quantile(grain, NEARLY_ALL);
+      for (const i of onGround) if (markIn(cells[i]) <= strongest) bare.add(i);
     }
   }
   const holdsNothing = (i: number, colour = cellMedian(cells[i])) =>
@@ -131,11 +133,3 @@ function someRead({ grid: { cells } }: RecognitionRun, grid: CellCodes): CellPat
   const read = cells.filter((_, i) => grid[i]);
   return read.filter((_, i) => i % Math.ceil(read.length / SOME) === 0);
 }
-
-/** How much cells show, weakest first. */
-const marksIn = (cells: readonly CellPatch[]): number[] =>
-  cells.map(markIn).sort((one, other) => one - other);
-
-/** How much a photograph shows where nothing is printed: a screen's own dots, or a camera's noise. */
-const strongest = (grain: readonly number[]): number =>
-  grain.length < ENOUGH ? 0 : grain[Math.floor(NEARLY_ALL * grain.length)];

@@ -77,13 +77,14 @@ export function voteByLearntColours(cellRead: CellRead): void {
   const partyOf = partiesIn(cellRead, logits);
   const groups = groupByColour(read, medians, SAME_COLOUR);
   const alike = groups.map(({ cells, mean }) => partyOf(cells, mean));
-  const asRead = groups.flatMap(({ cells, mean }) =>
-    Array.from(cellsByCode(codes, cells).values(), (same) => partyOf(same, mean)),
-  );
   // Without colours, cells that look alike may hold different beads.
   const chart = showsColours(alike)
     ? learnColours(alike, USUAL_CAST)
-    : learnColours(asRead, likeliestCast(asRead));
+    : learnColourless(
+        groups.flatMap(({ cells, mean }) =>
+          Array.from(cellsByCode(codes, cells).values(), (same) => partyOf(same, mean)),
+        ),
+      );
   const likePaper = paperLikeness(cellRead);
   for (const [i, code] of codes.entries()) {
     const isEmptied = code === null;
@@ -153,6 +154,8 @@ function likeliestCast(parties: readonly Party[]): Cast {
   );
   return COLOURLESS_CASTS[spreads.indexOf(Math.min(...spreads))];
 }
+
+const learnColourless = (parties: readonly Party[]): Chart => learnColours(parties, likeliestCast(parties));
 
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
 function learnColours(parties: readonly Party[], expected: Cast): Chart {

@@ -1,9 +1,7 @@
-import { quartersToUpright } from '../calibration/reading-direction.ts';
 import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { brightened } from '../image/brighten.ts';
 import { decodeImage } from '../image/decode.ts';
-import { latticeTurned } from '../image/quarter-turn.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { Tilt } from '../image/tilt.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
@@ -56,7 +54,7 @@ import {
 import { legendRead } from './stages/legend-read.ts';
 import { readAgain } from './stages/read-again.ts';
 import { decideRoute } from './stages/route.ts';
-import { findTilt, straightened, turned } from './stages/straighten.ts';
+import { findTilt, standUpright, straightened } from './stages/straighten.ts';
 import { stripEmbed } from './stages/strip-embed.ts';
 import { rereadAsText, reviewKey } from './stages/text-review.ts';
 import type { RunMarks } from './state.ts';
@@ -152,10 +150,10 @@ export async function recognizeOpenly(
 
 /** A person lays the lattice on the picture as it is, also when that was photographed on its side. */
 async function setUpright(engine: EngineContext, { picture, given }: Opened): Promise<Opened> {
+  if (!given) return { picture, given };
   const { cell } = await getSessions(engine);
-  const quarters = given ? await quartersToUpright(cell, picture, given, picture.taken !== null) : 0;
-  if (!given || !quarters) return { picture, given };
-  return { picture: turned(picture, quarters), given: latticeTurned(given, picture, quarters) };
+  const upright = await standUpright(cell, picture, given);
+  return { picture: upright.picture, given: upright.loc };
 }
 
 /** An uploaded picture, set upright, and a lattice of its pixels where that lies then. */

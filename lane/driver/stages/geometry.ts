@@ -5,9 +5,8 @@ import { followPrint } from '../../calibration/follow-print.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
-import { quartersToUpright, readingClearness } from '../../calibration/reading-direction.ts';
+import { readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { latticeTurned } from '../../image/quarter-turn.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
@@ -22,7 +21,7 @@ import { refuse } from '../assemble.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 import { findInFullSize } from './full-size.ts';
 import { findInScale } from './large-cells.ts';
-import { cutToSheet, flattened, turned } from './straighten.ts';
+import { cutToSheet, flattened, standUpright } from './straighten.ts';
 
 /** How much less clear codes may look by chance. */
 const NOISE = 0.02;
@@ -67,14 +66,13 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
   }
 }
 
-/** Turns a picture, with the lattice found on it, so that its codes stand upright. */
+/** Sets a picture upright by the codes in a lattice, and looks there for how far that reaches. */
 async function setUpright(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<Located> {
-  const { picture, sessions } = run;
-  const quarters = await quartersToUpright(sessions.cell, picture, loc, picture.taken !== null);
-  if (!quarters) return loc;
-  const { pitchX, pitchY, originX, originY } = latticeTurned(loc, picture, quarters);
-  run.picture = turned(picture, quarters);
-  return locatorOf(ctx, sessions, run.picture)({ forceGeom: [pitchX, pitchY, originX, originY] });
+  const upright = await standUpright(run.sessions.cell, run.picture, loc);
+  if (upright.picture === run.picture) return loc;
+  run.picture = upright.picture;
+  const { pitchX, pitchY, originX, originY } = upright.loc;
+  return locatorOf(ctx, run.sessions, run.picture)({ forceGeom: [pitchX, pitchY, originX, originY] });
 }
 
 /** Where a photographed sheet alone doesn't show a lattice, what was taken for its sides may have been the chart's. */

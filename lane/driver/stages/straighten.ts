@@ -1,11 +1,13 @@
+import { quartersToUpright } from '../../calibration/reading-direction.ts';
+import type { ModelSession } from '../../core/sessions.ts';
 import { cutOut } from '../../image/cut.ts';
-import { beforeTurn, quarterTurned } from '../../image/quarter-turn.ts';
+import { beforeTurn, latticeTurned, quarterTurned } from '../../image/quarter-turn.ts';
 import { redraw } from '../../image/redraw.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { findSheet } from '../../image/sheet.ts';
 import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
 import { measureTilt, type Tilt } from '../../image/tilt.ts';
-import type { Move, PixelImage, RgbImage } from '../../image/types.ts';
+import type { GridGeometry, Move, PixelImage, RgbImage } from '../../image/types.ts';
 import type { RunPicture } from '../state.ts';
 
 /** How a photographed chart leans; null for screenshots and other charts that stand straight. */
@@ -42,7 +44,7 @@ export function flattened(picture: RunPicture, bent: Move): RunPicture {
 }
 
 /** Turns a picture clockwise: a phone held flat over a sheet doesn't know which way is up. */
-export function turned(picture: RunPicture, quarters: number): RunPicture {
+function turned(picture: RunPicture, quarters: number): RunPicture {
   const { rgb, w, h, taken } = picture;
   const before = beforeTurn(w, h, quarters);
   return {
@@ -50,4 +52,15 @@ export function turned(picture: RunPicture, quarters: number): RunPicture {
     ...quarterTurned(picture, quarters),
     taken: taken ? { ...taken, at: (x, y) => taken.at(...before(x, y)) } : { rgb, w, h, at: before },
   };
+}
+
+/** Turns a picture, with the lattice on it, so that its codes stand upright. */
+export async function standUpright(
+  model: ModelSession,
+  picture: RunPicture,
+  loc: GridGeometry,
+): Promise<{ picture: RunPicture; loc: GridGeometry }> {
+  const quarters = await quartersToUpright(model, picture, loc, picture.taken !== null);
+  if (!quarters) return { picture, loc };
+  return { picture: turned(picture, quarters), loc: latticeTurned(loc, picture, quarters) };
 }
