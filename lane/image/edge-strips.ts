@@ -1,7 +1,5 @@
+import type { Direction } from './lean.ts';
 import type { PixelImage } from './types.ts';
-
-/** Lines that should stand upright, or run level. */
-export type Direction = 'upright' | 'level';
 
 /** How strong a picture's edges are along the axis that lines of a direction cut, summed over strips of its depth. */
 export interface EdgeStrips {

@@ -1,7 +1,7 @@
 import { fitLine } from '../math/fit.ts';
 import { median } from '../math/numeric.ts';
-import type { Direction, Grey } from './edge-strips.ts';
-import type { Lean, Tilt } from './tilt.ts';
+import type { Grey } from './edge-strips.ts';
+import type { Direction, Lean, Tilt } from './lean.ts';
 
 /** How much brighter than what lies around it a sheet or a screen is at least, in levels. */
 const BRIGHTER = 25;

@@ -1,5 +1,5 @@
 import { median } from '../math/numeric.ts';
-import type { Direction } from './edge-strips.ts';
+import type { Direction } from './lean.ts';
 import type { PixelImage } from './types.ts';
 
 /** Where something begins and ends along one side of a picture. */

@@ -1,5 +1,5 @@
+import type { Lean, Tilt } from './lean.ts';
 import { redraw } from './redraw.ts';
-import type { Lean, Tilt } from './tilt.ts';
 import type { GridGeometry, Move, PixelImage, Point } from './types.ts';
 
 interface Size {

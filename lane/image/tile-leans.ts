@@ -1,5 +1,6 @@
 import { median } from '../math/numeric.ts';
-import { type Direction, type EdgeStrips, STRIP } from './edge-strips.ts';
+import { type EdgeStrips, STRIP } from './edge-strips.ts';
+import type { Direction } from './lean.ts';
 
 /** A small square of a picture, and how much the lines in it lean: sideways per pixel of their length. */
 export interface Tile extends Record<Direction, number> {

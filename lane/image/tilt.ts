@@ -1,21 +1,10 @@
 import { fitLine } from '../math/fit.ts';
-import { type Direction, type EdgeStrips, edgeStrips, type Grey, STRIP, shrunkGreen } from './edge-strips.ts';
+import { type EdgeStrips, edgeStrips, type Grey, STRIP, shrunkGreen } from './edge-strips.ts';
+import type { Direction, Lean, Tilt } from './lean.ts';
 import { outlineTilt } from './outline.ts';
 import { showsStripes } from './screen-stripes.ts';
 import { findTiles, TILE, type Tile } from './tile-leans.ts';
 import type { PixelImage } from './types.ts';
-
-/**
- * How the lines of a photographed chart lean: `slope` is how far lines that should be upright (level) move sideways per
- * pixel of their length in the image's middle, `spread` how much that grows per pixel across: lines that should be
- * parallel converge.
- */
-export interface Lean {
-  slope: number;
-  spread: number;
-}
-
-export type Tilt = Record<Direction, Lean>;
 
 /** Small enough, a picture shows neither a screen's pixels nor noise nor the grain of a table. */
 const LONG_EDGE = 1500;

@@ -1,12 +1,13 @@
 import { quartersToUpright } from '../../calibration/reading-direction.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { cutOut } from '../../image/cut.ts';
+import type { Tilt } from '../../image/lean.ts';
 import { beforeTurn, latticeTurned, quarterTurned } from '../../image/quarter-turn.ts';
 import { redraw } from '../../image/redraw.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { findSheet } from '../../image/sheet.ts';
 import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
-import { measureTilt, type Tilt } from '../../image/tilt.ts';
+import { measureTilt } from '../../image/tilt.ts';
 import type { GridGeometry, Move, PixelImage, RgbImage } from '../../image/types.ts';
 import type { RunPicture } from '../state.ts';
 

@@ -1,6 +1,7 @@
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { type Lean, measureTilt } from '../../image/tilt.ts';
+import type { Lean } from '../../image/lean.ts';
+import { measureTilt } from '../../image/tilt.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { emptyKey } from '../key.ts';
 import { scoreEdges } from '../lattice/edge-cells.ts';
