@@ -44,6 +44,20 @@ export const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
 
+/** What outer lines are judged by. */
+interface Judged {
+  cells: readonly CellPatch[];
+  codes: CellCodes;
+  logits: CellLogits | null;
+  cols: number;
+  rows: number;
+  doubtful: OuterLines;
+  /** Cells that surely belong to the chart, and some empty ones of them. */
+  inner: readonly number[];
+  empty: readonly number[];
+  print: PrintSigns;
+}
+
 /**
  * Finds the outer lines of cells that don't belong to the chart. `doubtful` lines on each side, which the lattice's box
  * left out, belong to it only when they hold beads. Of the others a ruler goes, with all that lies beyond it.
@@ -62,6 +76,14 @@ export function findForeignLines(
     20 * SAMPLE,
   );
   const print = printSigns(cells, codes, logits, empty);
+  const judged = { cells, codes, logits, cols, rows, doubtful, inner, empty, print };
+  const withBeads = takeInBeads(judged);
+  const open = SIDES.filter((side) => withBeads[side] === doubtful[side]);
+  return leaveOutRulers(judged, leaveOutPaper(judged, withBeads, open), open);
+}
+
+/** Gives back to the chart the doubtful lines that hold beads, or its marked empty cells. */
+function takeInBeads({ cells, codes, logits, cols, rows, doubtful, inner, print }: Judged): OuterLines {
   const foreign = { ...doubtful };
   // Beyond an empty line a single code may be anything, and several on bare paper are a list of the chart's beads.
   const isCoded = (line: readonly number[]) => {
@@ -86,7 +108,35 @@ export function findForeignLines(
       else break;
     }
   }
+  return foreign;
+}
 
+type Side = keyof OuterLines;
+
+/** Takes off lines of bare paper where the chart's empty cells are marked, with what lies beyond them. */
+function leaveOutPaper(
+  { cells, codes, cols, rows, empty }: Judged,
+  before: OuterLines,
+  open: readonly Side[],
+): OuterLines {
+  const foreign = { ...before };
+  const isPaper = paperTest(cells, codes, empty);
+  for (const side of open) {
+    for (let depth = MAX_LINES; depth > 0 && foreign[side] === before[side]; depth--) {
+      const off = before[side] + depth;
+      if (isPaper(outerLine(side, { ...foreign, [side]: off - 1 }, cols, rows))) foreign[side] = off;
+    }
+  }
+  return foreign;
+}
+
+/** Takes off a ruler's lines, as far as no bead lies outside them. */
+function leaveOutRulers(
+  { cells, codes, cols, rows, doubtful, empty, print }: Judged,
+  before: OuterLines,
+  sides: readonly Side[],
+): OuterLines {
+  const foreign = { ...before };
   const areMarked = empty.filter(print.isIn).length > MAX_MARKED * empty.length;
   const isBead = beadTest(cells, codes, cellsInside(doubtful, cols, rows));
   const isBand = bandTest(cells, codes, empty, print);
@@ -94,14 +144,7 @@ export function findForeignLines(
   const arePegs = (line: readonly number[]) => findSharedMark(line.map((i) => cells[i])) !== null;
   const isForeign = (line: readonly number[]): boolean =>
     !areMarked && ((isRuler(line, isBead, print) && !arePegs(line)) || isBand(line));
-  const open = new Set(SIDES.filter((side) => foreign[side] === doubtful[side]));
-  const isPaper = paperTest(cells, codes, empty);
-  for (const side of open) {
-    for (let depth = MAX_LINES; depth > 0 && foreign[side] === doubtful[side]; depth--) {
-      const off = doubtful[side] + depth;
-      if (isPaper(outerLine(side, { ...foreign, [side]: off - 1 }, cols, rows))) foreign[side] = off;
-    }
-  }
+  const open = new Set(sides);
   for (let depth = 0; depth < MAX_LINES; depth++) {
     for (const side of open) {
       const off = doubtful[side] + depth;
@@ -223,8 +266,8 @@ export function cellsInside({ left, right, top, bottom }: OuterLines, cols: numb
 }
 
 /** The outermost line of a side of what is left. */
-function outerLine(side: keyof OuterLines, off: OuterLines, cols: number, rows: number): number[] {
-  const only: Record<keyof OuterLines, Partial<OuterLines>> = {
+function outerLine(side: Side, off: OuterLines, cols: number, rows: number): number[] {
+  const only: Record<Side, Partial<OuterLines>> = {
     left: { right: cols - off.left - 1 },
     right: { left: cols - off.right - 1 },
     top: { bottom: rows - off.top - 1 },
