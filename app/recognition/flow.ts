@@ -1,4 +1,4 @@
-import { editor } from '../canvas/state.ts';
+import { editor, markChanged } from '../canvas/state.ts';
 import { loadPicture, type Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
@@ -51,8 +51,16 @@ function apply(result: RecognitionResult): void {
   if (applyCloudRecognizeGrid(result)) openColorCheck();
 }
 
+/** A lattice that was laid by hand is work which nobody wants to do twice: what came of it is kept. */
+function applyAligned(result: RecognitionResult): void {
+  if (!applyCloudRecognizeGrid(result)) return;
+  markChanged({ isWork: true });
+  openColorCheck();
+}
+
 function applyOwn(reading: OwnReading): void {
   applyOwnReading(reading);
+  markChanged({ isWork: true });
   openColorCheck();
 }
 
@@ -104,6 +112,6 @@ export function startRecognition(): void {
   startCheckGrid({ ...otherWays, confirm: onLatticeConfirmed, pictureLost: onPictureLost });
   startColourCheck({ back: backFromColours });
   startReadFail(otherWays);
-  startManualRoad({ apply, applyOwn });
+  startManualRoad({ apply: applyAligned, applyOwn });
   startShareLink({ picked: readSharedChart });
 }

@@ -68,4 +68,9 @@ test('the engine reads the user’s cells; when it fails the page does, and a la
   expect(text('#ccInfo')).toContain('2 色');
   asked[0].answer({ ok: true, cols: 1, rows: 1, grid: ['A1'] });
   expect(text('#ccInfo')).toContain('2 色');
+
+  // What was aligned by hand is kept, also when the user leaves without a word.
+  back();
+  back();
+  expect(text('.toast:last-of-type')).toBe('已自动存入草稿箱');
 });
