@@ -67,9 +67,9 @@ function complain(fault: string): void {
 /** The phone number as typed, or null after saying that it is none. */
 function checkedPhone(): string | null {
   const phone = field('Phone').value.trim();
-  if (PHONE.test(phone)) return phone;
-  complain('手机号格式不正确');
-  return null;
+  const isPhone = PHONE.test(phone);
+  complain(isPhone ? '' : '手机号格式不正确');
+  return isPhone ? phone : null;
 }
 
 async function sendCode(): Promise<void> {
@@ -147,7 +147,6 @@ async function go(): Promise<void> {
     complain(request);
     return;
   }
-  complain('');
   const { mode } = auth;
   const button = byId('zqmemAuthGo', HTMLButtonElement);
   button.disabled = true;
