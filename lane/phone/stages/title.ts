@@ -1,7 +1,7 @@
 import { sizedAs } from '../../calibration/title-size.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { losesCodes } from '../../lattice/edges/printed-codes.ts';
+import { losesCodes, reachCodes } from '../../lattice/edges/printed-codes.ts';
 import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';
 import { isHalfPitch } from '../lattice/candidates.ts';
@@ -37,9 +37,12 @@ export const contradictsTitle = (
 async function resize(run: PhoneRun, title: TitleSpec): Promise<void> {
   const { picture, loc, sessions } = run;
   const { cols, rows } = title;
-  const sized = cols && rows ? sizedAs(picture, loc, { cols, rows }) : null;
+  const { cell } = sessions;
+  const size = cols && rows ? { cols, rows } : null;
+  const reached = cell && size ? await reachCodes(cell, picture, loc, size) : loc;
+  const sized = size && (contradictsTitle(run, reached) ? sizedAs(picture, reached, size) : reached);
   if (!sized) run.titled = asTitled(loc, title);
-  else if (sessions.cell && (await losesCodes(sessions.cell, picture, loc, sized)))
+  else if (cell && (await losesCodes(cell, picture, loc, sized)))
     run.title = { ...title, cols: null, rows: null };
   else run.loc = run.titled = sized;
 }
