@@ -1,4 +1,4 @@
-import { readOnPhone } from './lane/read-on-phone.ts';
+import { type OwnReading, readOnPhone } from './lane/read-on-phone.ts';
 
 let latest: AbortController | undefined;
 
@@ -12,21 +12,24 @@ function startRequest(): AbortSignal {
   return latest.signal;
 }
 
-/** Reads a chart on the phone itself, or in the cloud when the phone can't. Never rejects. */
+/** Reads a chart on the phone itself, or in the cloud when the phone can't or isn't sure. Never rejects. */
 export async function readChartHere(
   phone: string,
   uri: string,
   onProgress: (event: object) => void,
 ): Promise<object> {
   const gone = startRequest();
+  let own: OwnReading | null = null;
   try {
-    return await readOnPhone(phone, uri, onProgress, gone);
+    own = await readOnPhone(phone, uri, onProgress, gone);
+    if (!own.lowConfidence) return own;
   } catch (error) {
     if (gone.aborted) return { ok: false, reason: '已开始识别另一张图纸' };
     console.warn('[recognise]', error);
-    onProgress({ stage: 'fallback' });
-    return readChart(uri, onProgress);
   }
+  onProgress({ stage: 'fallback' });
+  const answer = await readChart(uri, onProgress);
+  return own && !('ok' in answer && answer.ok) ? own : answer;
 }
 
 /**

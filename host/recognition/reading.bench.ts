@@ -11,7 +11,7 @@ import { drawnHost, type Switches, wordsAndSwitches } from '../../training/measu
 import { total } from '../../training/measure/figures.ts';
 import { type CorrectionFigures, measureStages } from '../../training/measure/stages.ts';
 import { createPhoneReader } from '../phone/lane/in-process.ts';
-import { reviewOf } from './review.ts';
+import { isDoubted, reviewOf } from './review.ts';
 import { judge } from './verdict.ts';
 
 const DEGREE = Math.PI / 180;
@@ -71,7 +71,7 @@ function createPhoneBench(switches: Switches) {
     const start = performance.now();
     const answer = (await read(chart.picture).catch(() => null)) as LaneFullResult | null;
     const seconds = (performance.now() - start) / 1000;
-    const calledGood = answer !== null && !reviewOf(answer).readFailed && !answer.lowConfidence;
+    const calledGood = answer !== null && !reviewOf(answer).readFailed && !isDoubted(answer);
     return { ...compare(answer ?? { ok: false }, chart), seconds, calledGood };
   };
 }

@@ -1,3 +1,5 @@
+import type { LaneFullResult } from '../../lane/phone/result.ts';
+
 /** What readers of charts add to an answer, so that the app knows how far to trust it. */
 export interface Review {
   /** The unread cells' share of all cells. */
@@ -28,3 +30,13 @@ export function reviewOf({ cols, rows, filled, unreadN }: Counts): Review {
     canReviewPartial: readFailed && unreadN <= MAX_UNREAD_FOR_REVIEW * (unreadN + filled),
   };
 }
+
+/** On charts that were read well, the counts of single colours differ by less from what the key declares. */
+const MAX_ASTRAY = 0.02;
+
+/** Whether the phone's engine doubts a chart that it read, or the chart's key says that beads were missed or misread. */
+export const isDoubted = ({
+  lowConfidence,
+  conservation: { declaredSum, diffSum },
+}: Pick<LaneFullResult, 'lowConfidence' | 'conservation'>): boolean =>
+  lowConfidence || diffSum > MAX_ASTRAY * declaredSum;

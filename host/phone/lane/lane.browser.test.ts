@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { LanePage } from '../../../lane/page/page.ts';
 import type { LanePrepareResult } from '../../../lane/phone/result.ts';
 import { readChartHere } from '../chart-reader.ts';
 import chart from './chart.png?url';
 import { readOnPhone } from './read-on-phone.ts';
+
+afterEach(() => void vi.restoreAllMocks());
 
 const CHART = { ok: true, cols: 16, rows: 14, legend: { E8: 17, E9: 23, H7: 69, H3: 1 } };
 
@@ -31,6 +33,35 @@ test('the next chart ends the reading of the last, and is read on the phone as w
   expect(await next).toMatchObject(CHART);
   expect(stages).not.toContain('fallback');
 }, 120_000);
+
+/** The chart without a few of the beads that its key counts. */
+async function incomplete(): Promise<string> {
+  const picture = await createImageBitmap(await (await fetch(chart)).blob());
+  const canvas = new OffscreenCanvas(picture.width, picture.height);
+  const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
+  context.drawImage(picture, 0, 0);
+  context.fillStyle = '#ffffff';
+  for (let column = 1; column < 7; column++) context.fillRect(75 + 32 * column, 311, 28, 28);
+  return URL.createObjectURL(await canvas.convertToBlob());
+}
+
+test.each([
+  ['the cloud’s reading counts', true],
+  ['the phone’s own stands when the cloud can’t be reached', false],
+])(
+  'where beads are missing by a chart’s key, %s',
+  async (_, isReached) => {
+    const uri = await incomplete();
+    const { fetch } = window;
+    vi.spyOn(window, 'fetch').mockImplementation((to, init) =>
+      isReached || !`${to}`.includes('/recognise') ? fetch(to, init) : Promise.reject(new TypeError()),
+    );
+    const answer = (await readChartHere('lane', uri, () => {})) as { ver: string };
+    expect(answer).toMatchObject({ ok: true, cols: 16, rows: 14, filled: 104 });
+    expect(answer.ver.startsWith('lane')).toBe(!isReached);
+  },
+  120_000,
+);
 
 test('any page can prepare a chart with the models’ runtime for the web', async () => {
   const picture = await (await fetch(chart)).blob();
