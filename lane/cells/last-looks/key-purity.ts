@@ -3,7 +3,7 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { LegendState } from '../../legend/legend.ts';
-import { mean } from '../../math/numeric.ts';
+import { mean, median } from '../../math/numeric.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { countCells, insists, sum } from '../correct/declared.ts';
 import type { ReadCells } from '../correct/redecode.ts';
@@ -39,6 +39,7 @@ export function purifyKey(ctx: EngineContext, cells: ReadCells, legend: LegendSt
       return colour ? [[code, colour] as const] : [];
     }),
   );
+  if (!showColours(cells, own, anchors)) return false;
   const aliases = findAliases(ctx, cells, legend, new Set(keys.keys()), anchors);
   if (!aliases.length) return false;
 
@@ -67,6 +68,19 @@ export function purifyKey(ctx: EngineContext, cells: ReadCells, legend: LegendSt
   for (const code of [...unverified]) if (!keys.has(code)) unverified.delete(code);
   for (const code of pure.restored) if (keys.has(code)) unverified.add(code);
   return true;
+}
+
+/** Codes may stand on bare paper, with their bead's colour only beside them. */
+function showColours(
+  { codes, colours }: ReadCells,
+  own: ReadonlySet<string>,
+  anchors: ReadonlyMap<string, Rgb>,
+): boolean {
+  const distances = codes.flatMap((code, i) => {
+    const anchor = code !== null && own.has(codeKey(code)) && anchors.get(codeKey(code));
+    return anchor ? [colourDistance(colours[i], anchor)] : [];
+  });
+  return distances.length > 0 && median(distances) <= ALIAS.own;
 }
 
 /** The codes that the chart's own key had, also those that were dropped since. */

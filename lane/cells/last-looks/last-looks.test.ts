@@ -66,6 +66,14 @@ test('a code that came into the key by misread cells gives them back to the code
   expect(legend.declared).toEqual(OWN);
 });
 
+test('codes that stand on bare paper, beside their beads’ colours, aren’t taken for those of white beads', () => {
+  const own = { ...OWN, H2: 30 };
+  const printed = Object.entries({ ...own, B15: 40 }).map(([code, cells]) => lot(code, cells, bead('H2')));
+  const cells = readLots(printed);
+  expect(purifyKey(ctx, cells, legendOf(own, { B15: 40 }))).toBe(false);
+  expect(Object.fromEntries(countCells(cells.codes))).toEqual({ ...own, B15: 40 });
+});
+
 test('once a misread code is found, one that starves takes beads of its colour, but no more than its key makes likely', () => {
   const cells = readLots([
     ...lots.filter(({ read }) => read !== 'F5'),
