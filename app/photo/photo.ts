@@ -12,7 +12,7 @@ import { mayDropWork, saveDrawing } from '../drawings/save.ts';
 import { loadSavedDrawings } from '../drawings/store.ts';
 import { beadTotal, byCount } from '../pattern/counts.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { byId, onPress, onSinglePress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
@@ -155,7 +155,7 @@ export function startPhoto(): void {
     'phToolDraft',
     withImage(() => saveDrawing('✅ 已暂存到草稿箱', { draft: true })),
   );
-  onPress('phToolShare', withImage(share));
+  onSinglePress('phToolShare', withImage(share));
   const merge = () =>
     mergeAllBelowThreshold(Math.max(1, readThreshold(byId('phMergeInput', HTMLInputElement))));
   onPress('phMergeBtn', withImage(merge, '生成像素稿后才可合并'));

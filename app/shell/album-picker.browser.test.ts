@@ -16,13 +16,15 @@ beforeEach(async () => {
   await phone({ albumPermission: true, failing: [] });
 });
 
-test('a picked picture arrives, also for whoever asked last', async () => {
+test('two taps open one album, and whoever asked last gets its picture', async () => {
+  const opened = vi.spyOn(app.RecognizePick as NonNullable<typeof app.RecognizePick>, 'pickImage');
   const first = vi.fn();
   app.openAlbumPicker?.(first);
   const second = pick();
   await choose('[alt="cat.jpg"]');
   expect(await second).toMatch(/cat\.jpg$/);
   expect(first).not.toHaveBeenCalled();
+  expect(opened).toHaveBeenCalledOnce();
   expect(alerted).not.toHaveBeenCalled();
 });
 

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { SECOND_TAP_MS } from './dom.ts';
 import { answerNative, askShell, askShellForText } from './native.ts';
 import { readLocalFile } from './picture.ts';
 
@@ -7,6 +8,8 @@ type OnPicked = (uri: string | null) => void;
 
 /** A phone shows one album at a time: whoever asks next takes its answer over, and the earlier caller hears nothing. */
 let onPickedFile: OnPicked | null = null;
+/** When the phone's picker was opened; long ago once it has answered. */
+let openedAt = Number.NEGATIVE_INFINITY;
 
 function finishPicking(uri: string | null): void {
   const onPicked = onPickedFile;
@@ -30,7 +33,11 @@ async function openAlbumPicker(onPicked: OnPicked): Promise<void> {
   const picker = window.RecognizePick;
   if (!picker) return failPicking('当前环境不支持系统选图');
 
+  // The second of two taps would open another picker over the first.
+  if (performance.now() - openedAt < SECOND_TAP_MS) return;
+  openedAt = performance.now();
   const uri = await askShellForText('__apSysPick', (answer) => picker.pickImage(answer));
+  openedAt = Number.NEGATIVE_INFINITY;
   window.RecognizeBridge?.markRecognitionTiming?.('albumJs');
   if (!uri) return finishPicking(null);
   // The album's own addresses can't be read by the page, so the shell first copies the picture for the app.

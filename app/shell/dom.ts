@@ -28,7 +28,8 @@ export const onEnter =
     if (key === 'Enter' && !isComposing) action();
   };
 
-const SECOND_TAP_MS = 350;
+/** How soon the second tap of a double tap comes. */
+export const SECOND_TAP_MS = 350;
 let lastSinglePress = Number.NEGATIVE_INFINITY;
 
 /** For buttons in a list that moves on when one is pressed: the second tap of two would hit the next one. */

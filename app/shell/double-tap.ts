@@ -1,4 +1,5 @@
-const SECOND_TAP_MS = 350;
+import { SECOND_TAP_MS } from './dom.ts';
+
 /** Fingers that tap twice hardly move; one that goes on to the next button does. */
 const NEAR_PX = 24;
 const CONTROLS = 'button, a, label, input, select, textarea';
