@@ -59,7 +59,7 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
 
   find('.tile').click();
   find('#ccAssignBtn').click();
-  find<HTMLInputElement>('#ccAssignSearch').value = ' b2 ';
+  find<HTMLInputElement>('#ccAssignSearch').value = ' b02 ';
   find('#ccAssignSearch').dispatchEvent(new Event('input'));
   find('#ccAssignBody .swatches button').click();
   expect(text('#ccBkStats')).toBe('少2 · 1 颗');

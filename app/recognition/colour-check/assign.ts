@@ -1,4 +1,5 @@
 import { html, nothing, render } from 'lit-html';
+import { codeKey } from '../../../lane/colour/codes.ts';
 import { PERLER_COLORS } from '../../pattern/palettes.ts';
 import type { Bead, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
@@ -76,7 +77,10 @@ function letterLayer(letter: string) {
 }
 
 function searchLayer(wanted: string) {
-  const found = PERLER_COLORS.filter(({ name }) => name.toUpperCase().includes(wanted)).slice(0, MOST_FOUND);
+  // Many charts print A5 as "A05", and people type what they see.
+  const code = codeKey(wanted);
+  const isWanted = ({ name }: Bead) => name === code || name.toUpperCase().includes(wanted);
+  const found = PERLER_COLORS.filter(isWanted).slice(0, MOST_FOUND);
   return found.length > 0
     ? html`<div class="swatches all">${found.map(cell)}</div>`
     : html`<p class="soft">没有匹配的色号</p>`;
