@@ -45,8 +45,13 @@ function answer(callback: NativeCallback, value: unknown): void {
 async function callLater(callback: NativeCallback, ...[operation, ...parameters]: Call): Promise<void> {
   const body = JSON.stringify(parameters);
   const reply = await fetch(`/api/phone/${phone}/${operation}`, { method: 'POST', body });
-  const { uri, ...rest } = await reply.json();
-  answer(callback, JSON.stringify({ ...rest, ...(uri && { uri: new URL(uri, location.href).href }) }));
+  const { uri, error, ...rest } = await reply.json();
+  const told = {
+    ...rest,
+    ...(error && { message: '网络连接失败' }),
+    ...(uri && { uri: new URL(uri, location.href).href }),
+  };
+  answer(callback, JSON.stringify(told));
 }
 
 const bridges: NativeBridges = {
