@@ -10,6 +10,7 @@ type Kind =
   | 'read'
   | 'beyond the photo'
   | 'guessed'
+  | 'looks a little like a code'
   | 'no bead’s code'
   | 'missed'
   | 'taken for empty'
@@ -25,7 +26,7 @@ function verdict(
   const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
   const logitStore = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) {
-    const margin = kind === 'guessed' ? 0.2 : 5;
+    const margin = { guessed: 0.2, 'looks a little like a code': 1.2 }[kind as string] ?? 5;
     logitStore.L[i * 16] = margin;
     logitStore.N[i * 100] = margin;
     logitStore.B[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
@@ -33,6 +34,7 @@ function verdict(
   const codes: Partial<Record<Kind, string>> = {
     read: 'A1',
     guessed: 'A1',
+    'looks a little like a code': 'A1',
     'beyond the photo': 'A1',
     'no bead’s code': 'Q9',
   };
@@ -85,6 +87,10 @@ test.each<[Partial<Record<Kind, number>>, object]>([
     { ok: false, reason: '没有找到印有色号的格子' },
   ],
   [{ paper: 99, read: 1 }, { readFailed: false }],
+  [
+    { 'looks a little like a code': 60, read: 40 },
+    { ok: false, reason: '没有找到印有色号的格子' },
+  ],
   [
     { read: 90, 'beyond the photo': 10 },
     { unreadN: 10, readFailed: true },

@@ -44,6 +44,8 @@ const OTHER_COLOUR = 80;
 const SAME_COLOUR = 40;
 /** A photograph of something else has cells that look like a code now and then, but hardly any. */
 const MIN_READ = 0.02;
+/** Nor do they look much like one: half of a chart's codes lead by 4 at least, also on photographs that show them badly. */
+const MIN_TYPICAL_MARGIN = 2.5;
 /** Holes, crosses and other marks can read as codes, but seldom as ones that beads have. */
 const MIN_KNOWN = 0.5;
 
@@ -68,6 +70,7 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   const isCode = codes.filter((code) => MARD.has(codeKey(code))).length >= MIN_KNOWN * read;
   if (
     !isCode ||
+    !isClearlyRead(run, grid) ||
     !haveOwnColours(grid, run.grid.colours) ||
     (read < MIN_READ * total && read <= unread.length)
   )
@@ -86,6 +89,11 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
     ver: VERSION,
   };
 }
+
+const isClearlyRead = ({ grid: { logits } }: RecognitionRun, codes: CellCodes): boolean => {
+  const margins = codes.flatMap((code, i) => (code && logits ? [readMargin(logits.L, logits.N, i)] : []));
+  return !margins.length || median(margins) >= MIN_TYPICAL_MARGIN;
+};
 
 const isGuess = ({ grid: { logits } }: RecognitionRun, cell: number): boolean =>
   logits !== null && readMargin(logits.L, logits.N, cell) < MIN_MARGIN;
