@@ -1,15 +1,21 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { getSessionsLite } from '../core/model-sessions.ts';
 import type { DeclaredSize } from '../core/run-state.ts';
+import type { ModelSession } from '../core/sessions.ts';
 import { showsStripes, withoutStripes } from '../image/screen-stripes.ts';
 import { softened } from '../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { boundedShortSide, detectText, SHORT_SIDE } from './detect.ts';
 import { ppRecVariants, ppVocab } from './read.ts';
-import { titleLines } from './title-lines.ts';
+import { placeOfTitle, type TitleWord, titleLines } from './title-lines.ts';
 
 /** In lines lower than this the sign between two numbers is lost, unless they are enlarged smoothly before they are read. */
 const SMALL = 24;
 const ENLARGED = 3;
+/** Rulers and rows of codes have more texts in a line. */
+const TEXTS = 3;
+/** A text's first and last characters may reach out of where it was found, in its heights. */
+const ROOM = 0.5;
 
 /** Reads the line above the grid that names its columns and rows, and notes how many beads it counts. */
 export async function readTitle(
@@ -20,12 +26,15 @@ export async function readTitle(
 ): Promise<DeclaredSize | null> {
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
+  const { ppRec, ppDet } = models;
   const vocab = ppVocab(models.ppDict);
   const isScreen = isPhoto && showsStripes(image);
   const shown = isScreen ? aboveWithoutStripes(image, loc) : image;
-  for (const words of linesAbove(image, loc, isPhoto, isScreen)) {
+  // To whoever looks for ink, a screen's own dots pass for print.
+  const lines = isScreen && ppDet ? await textsAbove(ppDet, image, loc) : titleLines(image, loc, isPhoto);
+  for (const words of lines) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
-    const reads = await ppRecVariants(models.ppRec, vocab, shown.rgb, shown.w, words, [scale]);
+    const reads = await ppRecVariants(ppRec, vocab, shown.rgb, shown.w, words, [scale]);
     const text = reads
       .map((read, i) => (words[i].isGlued ? '' : ' ') + (read.conf >= 0.5 ? read.text : ''))
       .join('');
@@ -37,10 +46,25 @@ export async function readTitle(
   return null;
 }
 
-/** A screen's own dots pass for print, yet thin print is lost without them. */
-function* linesAbove(image: PixelImage, loc: GridGeometry, isPhoto: boolean, isScreen: boolean) {
-  if (isScreen) yield* titleLines(softened(image), loc, isPhoto);
-  yield* titleLines(image, loc, isPhoto);
+/** Lines of text above a photographed screen's grid that may be its title, the lowest first, then those in its first rows. */
+async function textsAbove(model: ModelSession, image: PixelImage, loc: GridGeometry): Promise<TitleWord[][]> {
+  const { x0: left, x1, y1 } = placeOfTitle(image, loc, true);
+  const shortSide = boundedShortSide(x1 - left, y1, SHORT_SIDE);
+  const lines: TitleWord[][] = [];
+  for (const text of await detectText(model, softened(image), [left, 0, x1, y1], shortSide)) {
+    const room = Math.round(ROOM * (text.y1 - text.y0));
+    const x0 = Math.max(0, left + text.x0 - room);
+    const word = { ...text, x0, x1: Math.min(image.w - 1, left + text.x1 + room), isGlued: false };
+    const middle = (text.y0 + text.y1) / 2;
+    const line = lines.find(([first]) => first.y0 < middle && first.y1 > middle);
+    if (line) line.push(word);
+    else lines.push([word]);
+  }
+  const rank = ([{ y0, y1 }]: readonly TitleWord[]) => (y0 + y1 > 2 * loc.originY ? -1 : y1);
+  return lines
+    .filter((line) => line.length <= TEXTS)
+    .sort((one, other) => rank(other) - rank(one))
+    .map((line) => line.sort((one, other) => one.x0 - other.x0));
 }
 
 /** What a photographed screen shows above the grid, without the coloured stripes that pass for print. */
@@ -69,9 +93,12 @@ const beadsIn = (text: string): number | null => (isRepeated(text, BEADS) ? null
 /** How large the finished piece gets, "(3.9 x 3.9 cm)": no number of cells. */
 const MEASURE = /\d+([.,]\d+)? ?([cm]m|厘米|毫米)? ?[xX×*] ?\d+([.,]\d+)? ?([cm]m|厘米|毫米|inch)/gi;
 
+/** Letters that a blurred 1 beside another digit looks like. */
+const LIKE_ONE = /(?<=\d)[lIt]|[lI](?=\d)/g;
+
 /** What a line of text says of a chart of about the size found; null when it names none. */
 export function declaredIn(line: string, found: Size): DeclaredSize | null {
-  const text = line.replace(MEASURE, '');
+  const text = line.replace(MEASURE, '').replace(LIKE_ONE, '1');
   if (isRepeated(text, /[xX×] ?\d/g) || isRepeated(text, BEADS)) return null;
   const total = beadsIn(text);
   const distance = ({ cols, rows }: Size) =>
@@ -101,14 +128,16 @@ interface PossibleSize extends Size {
 const RULER = 6;
 
 /** All that the first numbers of a text may mean, but for a phone's clock: "91×7311色" lost a blank, "4596 8色" its "×". */
-function sizesIn(text: string): PossibleSize[] {
+function sizesIn(line: string): PossibleSize[] {
+  // A blurred "×" may look like any other sign, yet only titles count colours and beads.
+  const counts = /\d ?[色颗]/.test(line);
+  const text = counts && !/\d ?[xX×*]/.test(line) ? line.replace(/(?<=\d)[^\dA-Z\s](?=\d)/, '×') : line;
   const match =
     /(?<![\dA-Z])(\d{1,3}) ?([xX×*])[xX×]? ?(\d{1,6})( ?色)?/.exec(text) ??
     /(?<![\dA-Z])(\d{1,3}) ?([^\dA-Z\s:]) ?(\d{1,3})(?!\d)/.exec(text);
   if (match) {
     const [, cols, sign, digits, isGlued] = match;
-    // A blurred "×" may look like any other sign, yet only titles count colours and beads.
-    const isClear = /[xX×*]/.test(sign) || /\d ?[色颗]/.test(text);
+    const isClear = /[xX×*]/.test(sign) || counts;
     // So may the lines between a ruler's numbers.
     if (!isClear && (text.match(/\d+/g)?.length ?? 0) >= RULER) return [];
     if (!isGlued)
@@ -122,12 +151,19 @@ function sizesIn(text: string): PossibleSize[] {
   }
   // Rulers and codes run together, too, but a ruler's first number stands alone, and codes have letters.
   const glued = /^[^\dA-Z]*(\d{3,6})(?![\d颗色年.-]| 颗)[^A-Z]*$/.exec(text);
-  return glued ? splits(glued[1]).map(([cols, rows]) => ({ cols, rows, isClear: false })) : [];
+  if (glued) return splits(glued[1]).map(([cols, rows]) => ({ cols, rows, isClear: false }));
+  const all = /^[^\dA-Z]*(\d{5,6}) ?色/.exec(text);
+  return splits(all?.[1] ?? '').flatMap(([cols, rest]) =>
+    splits(String(rest)).map(([rows, colors]) => ({ cols, rows, colors, isClear: false })),
+  );
 }
 
 /** The pairs of numbers that digits may be. */
 const splits = (digits: string): [number, number][] =>
-  Array.from({ length: digits.length - 1 }, (_, i) => [digits.slice(0, i + 1), digits.slice(i + 1)] as const)
+  Array.from(
+    { length: Math.max(0, digits.length - 1) },
+    (_, i) => [digits.slice(0, i + 1), digits.slice(i + 1)] as const,
+  )
     .filter(([, second]) => !second.startsWith('0'))
     .map(([first, second]) => [Number(first), Number(second)]);
 

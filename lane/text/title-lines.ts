@@ -34,22 +34,25 @@ export interface TitleWord extends PixelBox {
   isGlued: boolean;
 }
 
+/** The part of a picture in which a grid's title may stand; its last column and row are excluded. */
+export const placeOfTitle = (
+  { w, h }: PixelImage,
+  { originX, originY, cols, pitchX, pitchY }: GridGeometry,
+  isPhoto: boolean,
+): PixelBox => ({
+  x0: isPhoto ? Math.max(0, Math.round(originX - BESIDE * pitchX)) : 0,
+  x1: isPhoto ? Math.min(w, Math.round(originX + (cols + BESIDE) * pitchX)) : w,
+  y0: 0,
+  y1: Math.min(h, Math.round(originY + 2 * pitchY)),
+});
+
 /**
  * Lines of print above a grid that may be titles, the lowest first, each cut into words. Then those in its first rows: a
  * lattice may have taken the title in, but most often they are beads.
  */
-export function* titleLines(
-  image: PixelImage,
-  { originX, originY, cols, pitchX, pitchY }: GridGeometry,
-  isPhoto: boolean,
-): Generator<TitleWord[]> {
-  const above = {
-    x0: isPhoto ? Math.max(0, Math.round(originX - BESIDE * pitchX)) : 0,
-    x1: isPhoto ? Math.min(image.w, Math.round(originX + (cols + BESIDE) * pitchX)) : image.w,
-    y0: 0,
-    y1: Math.min(image.h, Math.round(originY + 2 * pitchY)),
-  };
-  const isInGrid = ([{ y0, y1 }]: readonly TitleWord[]) => y0 + y1 > 2 * originY;
+export function* titleLines(image: PixelImage, loc: GridGeometry, isPhoto: boolean): Generator<TitleWord[]> {
+  const above = placeOfTitle(image, loc, isPhoto);
+  const isInGrid = ([{ y0, y1 }]: readonly TitleWord[]) => y0 + y1 > 2 * loc.originY;
   for (const isLight of [false, true]) {
     // Some apps write the title in light letters on a coloured bar.
     const lines = linesIn(image, above, isLight);
