@@ -26,6 +26,7 @@ test.each([
   ['with a third of the pitch', 22 / 3, 22 / 3, 0],
   ['with half the pitch across', 11, 22, 0],
   ['with too long a pitch downwards', 22, 36, 0],
+  ['with half the pitch downwards and two thirds of it across', 44 / 3, 11, 0],
   ['half a cell off both ways', 22, 22, -11],
 ])('a lattice %s is corrected, since no code can be read', async (_, pitchX, pitchY, off) => {
   const model = await openModel();

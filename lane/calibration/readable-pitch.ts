@@ -71,8 +71,8 @@ const joinedInThrees = ({ originX, originY, pitchX, pitchY, cols, rows }: GridGe
 });
 
 /**
- * Cells are square: where they aren't, one axis is wrong. Else both may lie half a cell off, or be halved, but never
- * doubled: codes that stand in the corners of their cells read well in cells half as large, too.
+ * Cells are square: where they aren't, one axis is wrong, and the other one may be halved. Else both may lie half a cell
+ * off, or be halved, but never doubled: codes that stand in the corners of their cells read well in cells half as large, too.
  */
 function likelyLattices({ pitchX, pitchY, originX, originY }: GridGeometry): number[][] {
   if (Math.max(pitchX, pitchY) < SQUARE * Math.min(pitchX, pitchY)) {
@@ -81,8 +81,5 @@ function likelyLattices({ pitchX, pitchY, originX, originY }: GridGeometry): num
       [2 * pitchX, 2 * pitchY],
     ];
   }
-  return [
-    [pitchX, pitchX],
-    [pitchY, pitchY],
-  ];
+  return [pitchX, pitchY, 2 * pitchX, 2 * pitchY].map((pitch) => [pitch, pitch]);
 }

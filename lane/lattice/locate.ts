@@ -95,9 +95,16 @@ export async function locate(
   const closer =
     isFlat || opts.forceGeom || lead >= UNSURE_PITCH ? null : await findInParts(ctx, sessions, soft);
   trace(ctx, 'PARTS', () => JSON.stringify({ whole, lead, closer }));
-  const clearest = closer && closer.lead > lead ? closer.axes : whole;
+  const isCloser = closer && (closer.lead >= UNSURE_PITCH || !whole || isSquarer(closer.axes, whole));
+  const clearest = isCloser ? closer.axes : whole;
   return clearest && locateOn({ ...search, axes: clearest }, opts);
 }
+
+/** Of two unsure pairs of axes, the one that makes cells square is hardly so by chance. */
+const isSquarer = (one: PerAxis<AxisLattice>, other: PerAxis<AxisLattice>): boolean => {
+  const stretch = ({ X: [x], Y: [y] }: PerAxis<AxisLattice>) => Math.abs(Math.log(x / y));
+  return stretch(one) < stretch(other);
+};
 
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const { ctx, sessions, image } = search;
