@@ -117,9 +117,12 @@ async function printedSizes(
   return counted && !isSilent(counted, loc, isPhoto) ? [asTold(counted)] : [];
 }
 
-/** Rulers that only tell where the grid begins bear nothing out; photographed ones that tell no whole axis were misread. */
+/**
+ * Rulers that only tell where the grid begins bear nothing out; photographed ones that tell no whole axis were misread, and
+ * so were those that don't tell both where all else agrees.
+ */
 const isSilent = ({ loc, tells }: RulerSize, found: GridGeometry, isPhoto: boolean): boolean =>
-  loc === found ? !(tells.X && tells.Y) : isPhoto && !(tells.X || tells.Y);
+  loc === found || (isPhoto && found.isAgreed) ? !(tells.X && tells.Y) : isPhoto && !(tells.X || tells.Y);
 
 const asTold = ({ loc, tells }: RulerSize): Claim => ({ loc, isWhole: tells.X && tells.Y });
 

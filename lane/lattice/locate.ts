@@ -17,6 +17,7 @@ import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { endAtBeads } from './edges/end-at-beads.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
+import { settleWhereLinesEnd } from './edges/lines-end.ts';
 import { keepBordered } from './edges/long-borders.ts';
 import { growOverMarks } from './edges/marked-cells.ts';
 import { growOverGround } from './edges/own-ground.ts';
@@ -152,7 +153,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
     isSure: (ended.isFramed || (isBorneOut && ended.isWhole)) && pitchLead(ctx.run) >= SURE_PITCH,
-    isAgreed: isBorneOut && judged.clearness >= RATHER_CLEAR,
+    isAgreed: ended.isCrossed || (isBorneOut && judged.clearness >= RATHER_CLEAR),
     modelled: cutOut(lattice, maskBox),
   };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
@@ -168,6 +169,8 @@ interface Ended {
   isWhole: boolean;
   /** A thick frame, inside which it lies, tells where it ends. */
   isFramed: boolean;
+  /** Lines cross all of its cells, and none of those beside it. */
+  isCrossed: boolean;
 }
 
 /** Moves a box's edges to where the chart's lines or beads end. */
@@ -189,7 +192,10 @@ async function settleEdges(
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
-  const whole = lined ? grown : growOverGround(image, lattice, grown);
+  const onGround = lined ? grown : growOverGround(image, lattice, grown);
+  const crossed =
+    cell && soft.rgb !== image.rgb ? await settleWhereLinesEnd(cell, image, lattice, onGround) : null;
+  const whole = crossed?.box ?? onGround;
   const framed = cutToFrame(image, lattice, whole);
   const settled = framed ?? whole;
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
@@ -199,6 +205,7 @@ async function settleEdges(
     isLined: lined !== null && isSameBox(ended, box),
     isWhole,
     isFramed: framed !== null,
+    isCrossed: crossed?.isClear ?? false,
   };
 }
 

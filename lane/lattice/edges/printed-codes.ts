@@ -84,7 +84,7 @@ export async function growOverCodes(
 }
 
 /** Whether a line of cells is one of a chart's, with beads whose codes can be read. */
-async function isChartLine(
+export async function isChartLine(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,

@@ -153,7 +153,7 @@ function lookAlong(
 }
 
 /** How bright a line of cells is from place to place; null when it reaches out of the picture. */
-function lightAlong(
+export function lightAlong(
   { rgb, w, h }: PixelImage,
   lattice: Lattice,
   axis: Axis,

@@ -1,0 +1,162 @@
+import type { ModelSession } from '../../core/sessions.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { readNumberedLine } from '../../rulers/numbered-lines.ts';
+import {
+  type Box,
+  cellsOf,
+  copyBox,
+  inward,
+  type Lattice,
+  other,
+  SIDES,
+  type Side,
+  type Span,
+} from '../axis.ts';
+import { geometryOf } from '../geometry.ts';
+import { type Ground, type GroundLines, groundOf, isSameGround } from './ground-lines.ts';
+import { isChartLine } from './printed-codes.ts';
+
+/** Smaller cells leave no room between their lines, in pixels. */
+const SMALLEST = 16;
+/** Fainter lines, in levels of brightness, tell nothing, nor do those that stand out less from what else repeats in cells. */
+const FAINT = 3;
+const CLEAR = 2;
+/** Up to its end a grid's lines have nearly their usual strength; of what is less than the others, moiré may leave that. */
+const ALIKE = 0.85;
+const REST = 0.4;
+const NONE = 0.1;
+/** So many lines of cells beside the one that is judged may be no more the chart's than that one. */
+const MARGIN = 2;
+/** More lines of cells tell no more. */
+const MOST = 16;
+/** Fewer borders tell nothing, nor do those of a line with fewer empty cells. */
+const ENOUGH = 5;
+const BARE = 0.3;
+
+/**
+ * What a line of cells is, judged by the lines between the chart's cells of the same colour. One with fainter lines may be a
+ * ruler; where they fade, light or a bend hides them; one without any, and of a colour that the chart has nowhere else, is
+ * most often the page.
+ */
+type Belongs = 'own' | 'fainter' | 'faded' | 'foreign' | 'page' | 'unknown';
+
+/** A photographed chart and the page around it, as far as its box is known. */
+interface Surroundings {
+  ground: Ground;
+  box: Box;
+  holdsCodes(side: Side, line: number): Promise<boolean>;
+  isRuler(side: Side, line: number): Promise<boolean>;
+}
+
+/**
+ * Moves the edges of a photographed grid to where lines cease to run between its empty cells: either all of them have
+ * lines or none. It is clear where that is when nothing else could be meant on any side.
+ */
+export async function settleWhereLinesEnd(
+  model: ModelSession,
+  image: PixelImage,
+  lattice: Lattice,
+  found: Box,
+): Promise<{ box: Box; isClear: boolean }> {
+  if (Math.min(lattice.X.pitch, lattice.Y.pitch) < SMALLEST) return { box: found, isClear: false };
+  const loc = geometryOf(lattice);
+  const box = copyBox(found);
+  const around: Surroundings = {
+    ground: groundOf(image, lattice),
+    box,
+    holdsCodes: ({ axis }, line) => isChartLine(model, image, loc, cellsOf(axis, line, box[other(axis)])),
+    isRuler: async ({ axis }, line) =>
+      (await readNumberedLine(model, image, loc, other(axis), line)) !== null,
+  };
+  const ends: Belongs[] = [];
+  for (const side of SIDES) {
+    const isCut = await cutOff(around, side);
+    ends.push(isCut ? 'page' : await growOut(around, side, lattice[side.axis].count));
+  }
+  return { box, isClear: await isClearEnd(around, ends) };
+}
+
+/** Whether nothing but the chart's cells can lie in its box, and none beyond it. */
+async function isClearEnd(around: Surroundings, ends: readonly Belongs[]): Promise<boolean> {
+  // Lines between beads alone don't tell whether there are empty cells around them.
+  if (!ends.includes('foreign') || !SIDES.every((side) => isLastLine(around, side))) return false;
+  for (const [i, side] of SIDES.entries()) {
+    if (ends[i] === 'foreign' || ends[i] === 'page') continue;
+    if (!(await around.isRuler(side, around.box[side.axis][side.end] - inward(side)))) return false;
+  }
+  return true;
+}
+
+/** Takes off lines of cells that aren't the chart's, and tells whether there were any. */
+async function cutOff(around: Surroundings, side: Side): Promise<boolean> {
+  const span = around.box[side.axis];
+  const found = span[side.end];
+  while (span[0] < span[1] && (await isForeign(around, side))) span[side.end] += inward(side);
+  // A grid's lines end at once.
+  if (judgeLine(around, side, span[side.end]) === 'faded') span[side.end] = found;
+  return span[side.end] !== found;
+}
+
+async function isForeign(around: Surroundings, side: Side): Promise<boolean> {
+  const line = around.box[side.axis][side.end];
+  const belongs = judgeLine(around, side, line);
+  if (belongs === 'fainter') return around.isRuler(side, line);
+  // Cells of one colour may be beads, too, unless the page looks the same.
+  const isBare = belongs === 'foreign' || (belongs === 'page' && !changesGround(around, side));
+  return isBare && !(await around.holdsCodes(side, line));
+}
+
+/** Takes in lines of cells that were missed, and tells what lies beyond them. */
+async function growOut(around: Surroundings, side: Side, count: number): Promise<Belongs> {
+  const span = around.box[side.axis];
+  for (;;) {
+    const next = span[side.end] - inward(side);
+    if (next < 0 || next >= count) return 'unknown';
+    const belongs = judgeLine(around, side, next);
+    if ((belongs === 'own' || belongs === 'fainter') && (await around.isRuler(side, next))) return 'page';
+    if (belongs !== 'own') return belongs;
+    span[side.end] = next;
+  }
+}
+
+/** Whether the outermost cells on a side surely are the chart's. */
+function isLastLine(around: Surroundings, side: Side): boolean {
+  const belongs = judgeLine(around, side, around.box[side.axis][side.end]);
+  return belongs === 'own' || (belongs === 'unknown' && changesGround(around, side));
+}
+
+/** Whether the cells beyond a side have another colour than most of the last ones. */
+function changesGround({ ground, box }: Surroundings, side: Side): boolean {
+  const { axis, end } = side;
+  const colourOf = (line: number) => ground.colourOf(axis, line, box[other(axis)]);
+  return !isSameGround(colourOf(box[axis][end]), colourOf(box[axis][end] - inward(side)));
+}
+
+function judgeLine({ ground, box }: Surroundings, side: Side, line: number): Belongs {
+  const { axis } = side;
+  const across = box[other(axis)];
+  const colour = ground.colourOf(axis, line, across);
+  const own = ground.linesAcross(axis, [line], across, colour);
+  if (own.borders < Math.max(ENOUGH, BARE * (across[1] - across[0]))) return 'unknown';
+  const inside = someOf(box[axis]).filter((inner) => (inner - line) * inward(side) > MARGIN);
+  const alike = ground.linesAcross(axis, inside, across, colour);
+  const isOther = alike.borders < ENOUGH;
+  const usual = isOther ? ground.linesAcross(axis, inside, across) : alike;
+  // Codes in cells of other colours repeat, too.
+  if (isOther ? usual.strength < FAINT : !isLined(usual)) return 'unknown';
+  const share = own.strength / usual.strength;
+  if (share < REST) {
+    if (share >= NONE && isLined(own)) return 'faded';
+    return isOther ? 'page' : 'foreign';
+  }
+  if (isOther) return 'unknown';
+  return share > ALIKE ? 'own' : 'fainter';
+}
+
+const isLined = ({ strength, rest }: GroundLines): boolean => strength >= Math.max(FAINT, CLEAR * rest);
+
+/** Some lines of a span, and mostly the same ones when that changes a little. */
+function someOf([first, last]: Span): number[] {
+  const every = Math.ceil((last - first + 1) / MOST);
+  return Array.from({ length: last - first + 1 }, (_, i) => first + i).filter((line) => line % every === 0);
+}
