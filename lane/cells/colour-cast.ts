@@ -14,21 +14,33 @@ export interface Seen {
  */
 export type Cast = readonly (readonly number[])[];
 
+export const IN_THE_MIDDLE = { across: 0, down: 0 };
+
 export const NO_SHIFT: Rgb = [0, 0, 0];
 
+/** A cast that gives each channel a share of itself, and some light. */
+const evenCast = (share: number, light: number): Cast =>
+  [0, 1, 2].map((own) => [...[0, 1, 2].map((channel) => (channel === own ? share : 0)), light, 0, 0]);
+
+export const UNCHANGED_CAST = evenCast(1, 0);
+
 /** Most photographs show colours a little paler than they are. */
-export const USUAL_CAST: Cast = [0, 1, 2].map((own) => [
-  ...[0, 1, 2].map((channel) => (channel === own ? 0.8 : 0)),
-  ...[20, 0, 0],
-]);
+export const USUAL_CAST = evenCast(0.8, 20);
+
+/** Beads that are drawn as rings or tints show little of their colour. */
+const PALE_CAST = evenCast(0.3, 140);
 
 /** A black-and-white printer leaves but their brightness. */
 const GREY_CAST: Cast = [0, 1, 2].map(() => [0.24, 0.47, 0.09, 20, 0, 0]);
 
 /** Codes on bare paper, or with little of a bead's colour beside them, all have the same ground. */
-const BARE_CAST: Cast = [0, 1, 2].map(() => [0, 0, 0, 200, 0, 0]);
+const BARE_CAST = evenCast(0, 200);
 
+export const COLOURED_CASTS = [USUAL_CAST, PALE_CAST];
 export const COLOURLESS_CASTS = [GREY_CAST, BARE_CAST];
+
+/** What lies between the blocks of a chart's key and its cells: the same light shines on both. */
+export const KEY_CASTS = [UNCHANGED_CAST, PALE_CAST, BARE_CAST];
 
 const partsOf = (bead: Rgb, own: number, { across, down }: Seen): number[] => [
   ...bead,
@@ -38,11 +50,23 @@ const partsOf = (bead: Rgb, own: number, { across, down }: Seen): number[] => [
 ];
 
 /** How bright a channel of a bead's colour looks at a place of the chart. */
-export function shownIn(channel: number, cast: Cast, bead: Rgb, { across, down }: Seen): number {
+export function shownIn(
+  channel: number,
+  cast: Cast,
+  bead: Rgb,
+  { across, down }: Pick<Seen, 'across' | 'down'>,
+): number {
   const shares = cast[channel];
   const mixed = shares[0] * bead[0] + shares[1] * bead[1] + shares[2] * bead[2] + shares[3];
   return mixed + (shares[4] * across + shares[5] * down) * bead[channel];
 }
+
+/** What a bead's colour looks like in the middle of the chart. */
+export const shownAs = (cast: Cast, bead: Rgb): Rgb => [
+  shownIn(0, cast, bead, IN_THE_MIDDLE),
+  shownIn(1, cast, bead, IN_THE_MIDDLE),
+  shownIn(2, cast, bead, IN_THE_MIDDLE),
+];
 
 /** How far a colour lies from what a bead looks like there, give or take the bead's own shift. */
 export function distanceFrom(cast: Cast, bead: Rgb, seen: Seen, shift: Rgb = NO_SHIFT): number {

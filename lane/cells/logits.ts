@@ -26,6 +26,13 @@ export const createLogits = (cells: number): CellLogits => ({
   B: new Float32Array(cells),
 });
 
+export const copyOf = ({ L, N, K, B }: CellLogits): CellLogits => ({
+  L: L.slice(),
+  N: N.slice(),
+  K: K.slice(),
+  B: B.slice(),
+});
+
 /** Stores what a batch says about its entry `from` as cell `to`; a model that doesn't judge blanks leaves `B` alone. */
 export function storeScores(
   logits: CellLogits,

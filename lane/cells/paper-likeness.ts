@@ -10,7 +10,10 @@ const MAYBE = 0.5;
 const EVENEST = 15;
 
 /** Tells how much a colour is like that of the cells that were found empty, 0 to 1. */
-export function paperLikeness({ codes, medians }: CellRead): (colour: Rgb) => number {
+export function paperLikeness({
+  codes,
+  medians,
+}: Pick<CellRead, 'codes' | 'medians'>): (colour: Rgb) => number {
   const empty = medians.filter((_, i) => codes[i] === null);
   if (empty.length < ENOUGH) return () => MAYBE;
   const paper = middleColour(empty);

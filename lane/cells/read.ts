@@ -9,7 +9,7 @@ import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain, SMALL_CELL } from './crop.ts';
 import { emptyMarked } from './drawn-marks.ts';
 import { voteByLearntColours } from './learnt-colour-vote.ts';
-import { type CellLogits, createLogits, storeScores } from './logits.ts';
+import { type CellLogits, copyOf, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
 import { cellMedian, colourBesideCode } from './patch.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
@@ -23,6 +23,8 @@ export interface CellReadResult {
   /** Cells with something printed in them, however many codes came of them. */
   filled: number;
   logitStore: CellLogits | null;
+  /** The same as the model had it, where cells of one colour then agreed on what they hold. */
+  asPrinted: CellLogits | null;
   /** Cells emptied because they show nothing but a watermark. */
   wmBlanks: number;
   /** Cells at the chart's edge emptied because a ruler's number was read in them. */
@@ -95,6 +97,7 @@ export async function recognizeCells(
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
+  const asPrinted = isPhoto && read.logits ? copyOf(read.logits) : null;
   if (isPhoto || isSmall) voteByLearntColours(read);
   else voteByColour(read);
   if (!isWatermarked) rescueBlanks(ctx, read);
@@ -108,6 +111,7 @@ export async function recognizeCells(
     colours: medians,
     filled: setting('INK_GATE') ? cells.length : inked.length,
     logitStore: read.logits,
+    asPrinted,
     wmBlanks,
     edgeCleared,
     routed2,

@@ -43,6 +43,8 @@ export interface RunGrid {
   /** Cells emptied because only noise at the chart's edge was read in them. */
   edgeCleared: number;
   logits: CellLogits | null;
+  /** On photographs the same before cells of one colour agreed on what they hold. */
+  asPrinted: CellLogits | null;
   /** Cells emptied because they show nothing but a watermark, and the paper of such a chart. */
   wmBlanks: number;
   wm: Pick<PaperBase, 'base'> | null;
@@ -118,6 +120,7 @@ const emptyGrid = (): RunGrid => ({
   filled: 0,
   edgeCleared: 0,
   logits: null,
+  asPrinted: null,
   wmBlanks: 0,
   wm: null,
   routed2: false,

@@ -28,10 +28,19 @@ const counts = new Map([
   ['H1', 8],
 ]);
 
-test('each code gets the quantity in the place where this legend has them', () => {
-  const below = ['x5', 'x6', 'x7'].map((text, i) => line(text, i * 80 + 17, 36));
+test.each([
+  ['on its block', 'under the block', blocks, codes, [17, 36]],
+  [
+    'beside its block',
+    'under the code',
+    blocks.map((block) => ({ ...block, x1: block.x0 + 25 })),
+    codes.map((code) => ({ ...code, on: null, x0: code.x0 + 15, x1: code.x1 + 15, y0: 0, y1: 13 })),
+    [32, 16],
+  ],
+])('a code %s gets the quantity %s', (_code, _quantity, own, names, [x, y]) => {
+  const quantities = ['x5', 'x6', 'x7'].map((text, i) => line(text, i * 80 + x, y));
   const pageNumber = line('12', 170, 90);
-  const entries = composeEntries([...codes, ...below, pageNumber], blocks, counts);
+  const entries = composeEntries([...names, ...quantities, pageNumber], own, counts);
   expect(entries.map(({ code, quantity }) => [code, quantity])).toEqual([
     ['A1', 5],
     ['B2', 6],

@@ -57,6 +57,9 @@ const below: Place = ({ line, block }, quantity, entries) => {
   return isCut ? null : under(line, upper, quantity, Math.max(2.6 * height(line), 3.5 * height(upper)));
 };
 
+/** Under a code that stands beside its block. */
+const underCode: Place = ({ line }, quantity) => (line.on ? null : under(line, line, quantity));
+
 /** The rest of the code's line of print, or on its block. */
 const close: Place = (entry, quantity, entries) => {
   const { line } = entry;
@@ -77,7 +80,8 @@ export function assignQuantities(entries: readonly Draft[], quantities: readonly
   }
   const open = entries.filter(({ quantity }) => quantity === null);
   // Where most quantities were read with their codes, the others must stand as close.
-  const places = open.length < 0.5 * entries.length ? [close] : [onSameBlock, below, besideOnPaper];
+  const places =
+    open.length < 0.5 * entries.length ? [close] : [onSameBlock, below, underCode, besideOnPaper];
   let best: Map<Draft, Wording> = new Map();
   for (const distanceAt of places) {
     const pairs = open.flatMap((entry) =>

@@ -25,17 +25,21 @@ const LIKELY = 0.25;
 /** A code that the grid has, on a block of its bead's colour, needs even less. */
 const POSSIBLE = 0.1;
 
-/**
- * Reads a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
- * `counts` says how often the grid shows each code, and `rows` where a person framed the key.
- */
-export async function readKey(
+/** All print on a chart's page that may be its key's, as read by itself. */
+export interface KeyPrint {
+  page: PixelImage;
+  grid: PixelBox;
+  blocks: readonly Block[];
+  wordings: readonly Wording[];
+}
+
+/** Reads the print around a chart; `rows` is where a person framed the key. */
+export async function readPrint(
   model: ModelSession,
   picture: PixelImage,
   loc: GridGeometry,
-  counts: ReadonlyMap<string, number>,
   rows: { y0: number; y1: number } | null = null,
-): Promise<LegendEntry[]> {
+): Promise<KeyPrint> {
   const grid = gridBox(picture, loc);
   const isDark = isDarkPage(picture, grid);
   const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 && y0 < rows.y1);
@@ -44,7 +48,19 @@ export async function readKey(
   const blocks = print.blocks.filter(isWanted);
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
-  const wordings = readAsExpected(await readAll(model, page, lines.slice(0, MOST_LINES)), counts);
+  return { page, grid, blocks, wordings: await readAll(model, page, lines.slice(0, MOST_LINES)) };
+}
+
+/**
+ * Makes out a chart's key as a person does: line by line, wherever on the page it stands and however it is laid out.
+ * `counts` says how often the grid shows each code.
+ */
+export async function readKey(
+  model: ModelSession,
+  { page, grid, blocks, wordings: asRead }: KeyPrint,
+  counts: ReadonlyMap<string, number>,
+): Promise<LegendEntry[]> {
+  const wordings = readAsExpected(asRead, counts);
   const entries = composeEntries(wordings, blocks, counts);
   const codes = await readCodes(model, page, { grid, blocks, wordings, entries, counts });
   wordings.push(...codes);

@@ -9,6 +9,18 @@ import { type Wording, wordsOf } from './wording.ts';
 /** However a picture was passed around, no bead's colour comes out so far off. */
 const OTHER_BEAD = 48;
 
+/** Blocks that stand among those of a key's entries, but have none. */
+export function unnamedBlocks(entries: readonly LegendEntry[], blocks: readonly Block[]): Block[] {
+  const isNamed = (block: Block) =>
+    entries.some(({ box }) => sharesRow(box, block) && sharesColumn(box, block));
+  const isAmongOthers = (block: Block) =>
+    entries.some(
+      ({ box, colour }) =>
+        colour && sharesRow(box, block) && Math.abs(height(box) - height(block)) <= 0.25 * height(box),
+    );
+  return blocks.filter((block) => !isNamed(block) && isAmongOthers(block));
+}
+
 /**
  * The entries of blocks whose code can't be read: they stand among the others, and have the colour of one of the grid's
  * beads that the key lacks.
@@ -24,15 +36,7 @@ export function nameUnreadBlocks(
     const bead = MARD.get(code);
     return bead ? [[code, bead] as const] : [];
   });
-  const isNamed = (block: Block) =>
-    entries.some(({ box }) => sharesRow(box, block) && sharesColumn(box, block));
-  const isAmongOthers = (block: Block) =>
-    entries.some(
-      ({ box, colour }) =>
-        colour && sharesRow(box, block) && Math.abs(height(box) - height(block)) <= 0.25 * height(box),
-    );
-  return blocks.flatMap((block): LegendEntry[] => {
-    if (isNamed(block) || !isAmongOthers(block)) return [];
+  return unnamedBlocks(entries, blocks).flatMap((block): LegendEntry[] => {
     const distanceTo = (bead: Rgb) => colourDistance(bead, block.colour);
     const open = nearestTwo(
       beads.filter(([code]) => !named.has(code)),

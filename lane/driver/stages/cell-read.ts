@@ -55,6 +55,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     asRead: read.codes,
     filled: read.filled,
     logits: read.logitStore,
+    asPrinted: read.asPrinted,
     wmBlanks: read.wmBlanks,
     edgeCleared: read.edgeCleared,
     routed2: read.routed2,
@@ -122,7 +123,7 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
 function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
-  const { loc, cells, colours, asRead, logits } = grid;
+  const { loc, cells, colours, asRead, logits, asPrinted } = grid;
   const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return lines;
@@ -132,6 +133,7 @@ function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   grid.colours = kept.map((i) => colours[i]);
   grid.asRead = kept.map((i) => asRead[i]);
   grid.logits = logits && pickCells(logits, kept);
+  grid.asPrinted = asPrinted && pickCells(asPrinted, kept);
   grid.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
   return lines;
 }

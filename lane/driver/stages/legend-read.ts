@@ -1,8 +1,13 @@
+import { sum } from '../../cells/correct/declared.ts';
+import type { PrintedKey } from '../../cells/key-beads.ts';
+import { voteByLearntColours } from '../../cells/learnt-colour-vote.ts';
+import { copyOf } from '../../cells/logits.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { type LegendEntry, readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
-import { gridBox, readKey } from '../../legend/read-key.ts';
+import { keyByItself } from '../../legend/key-by-itself.ts';
+import { gridBox, readKey, readPrint } from '../../legend/read-key.ts';
 import { gridStats } from '../../legend/scan/grid-colours.ts';
 import { scanForKey } from '../../legend/scan/key.ts';
 import type { BlockLegend } from '../../legend/scan/scan.ts';
@@ -15,15 +20,17 @@ type Counts = ReadonlyMap<string, number>;
 /** Reads the chart's key, line by line or, where its print is too poor for that, block by block. */
 export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { sessions, picture, grid, legend, marks } = run;
-  const counts = countCodes(grid);
   const framed = marks.legendRows ?? null;
+  const loc = { ...grid.loc, rows: grid.rows };
+  const model = sessions.legendLine;
+  const print = model && (await readPrint(model, picture, loc, framed));
+  if (print) voteAgain(grid, keyByItself(print));
+  const counts = countCodes(grid);
   // What a person framed is the key, whatever was read in the grid.
   const isKey = (codes: readonly string[]) =>
     codes.length > 0 && (framed || explained(codes, counts) >= EXPLAINS);
 
-  const loc = { ...grid.loc, rows: grid.rows };
-  const model = sessions.legendLine;
-  const entries = model ? await readKey(model, picture, loc, counts, framed) : [];
+  const entries = model && print ? await readKey(model, print, counts) : [];
   // However poor a key's print is, some of its codes can be read.
   legend.isAbsent = model !== null && !framed && !entries.length;
   if (isKey(entries.map(({ code }) => code))) adoptEntries(run, entries, counts);
@@ -39,6 +46,32 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const keys = Object.keys(declared);
   const isWhole = explained(keys, counts) >= 0.97;
   if (grid.wm && isWhole && !ctx.setting('WM_TAIL_OFF')) sweepWatermark(grid, new Set(keys), counts);
+}
+
+/** Where a key's quantities are those of the grid but for so many, the grid was read right. */
+const MAX_ASTRAY = 0.01;
+/** Fewer beads with a printed quantity say nothing of the rest. */
+const MIN_COUNTED = 0.5;
+
+/**
+ * A photograph's key can be read where the much smaller codes in its cells can't: knowing it, cells of one colour agree on
+ * their code once more.
+ */
+function voteAgain(grid: RunGrid, key: PrintedKey | null): void {
+  const { asPrinted, logits, codes, colours, loc } = grid;
+  if (!key || !asPrinted || !logits || addsUp(key, countCodes(grid))) return;
+  grid.logits = { ...copyOf(asPrinted), B: logits.B };
+  voteByLearntColours({ codes, logits: grid.logits, medians: colours, gcols: loc.cols }, key);
+}
+
+function addsUp({ named }: PrintedKey, counts: Counts): boolean {
+  let [printed, astray] = [0, 0];
+  for (const { code, quantity } of named) {
+    if (quantity === null) continue;
+    printed += quantity;
+    astray += Math.abs(quantity - (counts.get(code) ?? 0));
+  }
+  return printed >= MIN_COUNTED * sum(counts.values()) && astray <= MAX_ASTRAY * printed;
 }
 
 export function countCodes({ codes, loc, rows }: RunGrid): Counts {

@@ -1,6 +1,6 @@
 import { readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
-import { readKey } from '../../legend/read-key.ts';
+import { readKey, readPrint } from '../../legend/read-key.ts';
 import type { PhoneRun } from '../state.ts';
 import type { LegendAudit } from './types.ts';
 
@@ -12,7 +12,11 @@ export async function readByLines(run: PhoneRun): Promise<LegendAudit | null> {
   const { sessions, picture, loc, beads } = run;
   if (!beads || !sessions.legendLine) return null;
   const counts = new Map([...beads].map(([code, { cells }]) => [code, cells.length]));
-  const entries = await readKey(sessions.legendLine, picture, loc, counts);
+  const entries = await readKey(
+    sessions.legendLine,
+    await readPrint(sessions.legendLine, picture, loc),
+    counts,
+  );
   const codeToks = entries.map(({ code }) => code);
   if (entries.length && explained(codeToks, counts) < EXPLAINS) return null;
   const pairs = entries.map((entry) => {

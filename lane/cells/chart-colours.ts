@@ -1,0 +1,163 @@
+import type { Rgb } from '../colour/lab.ts';
+import { type Cast, distanceFrom, fitCast, type Match, NO_SHIFT, type Seen, shownIn } from './colour-cast.ts';
+import type { PossibleBead } from './key-beads.ts';
+import { bestClass } from './model.ts';
+
+/** The model is often surer of what it misreads than colours are of it. */
+const PRINT = 0.7;
+/** Colour alone never weighs more than this against print. */
+const MAX_OBJECTION = 8;
+/** How far colours may lie from what is expected, in levels: at first, and at least. */
+const FIRST_SPREAD = 60;
+const MIN_SPREAD = 7;
+const MAX_SHIFT = 12;
+const ROUNDS = 8;
+/** Beads that fewer cells seem to hold aren't on the chart. */
+const RARE = 0.1;
+const LIKELY = 0.05;
+/** Printed quantities count from this round on: before, too little is known to tell those that were misread … */
+const COUNTED_FROM = 1;
+/** … by being off by more, as where a digit is missing. */
+const MISREAD = 6;
+/** They make a bead at most so much likelier or less likely than its share does. */
+const MOST_COUNTED = 10;
+
+/** Cells that look alike. */
+export interface Party {
+  size: number;
+  /** How probable each letter and number is, as a logarithm. */
+  letters: Float32Array;
+  numbers: Float32Array;
+  seen: Seen;
+}
+
+interface Bead extends PossibleBead {
+  /** By how much the chart shows it in another colour than the others let expect. */
+  shift: Rgb;
+  /** The share of the chart's cells that seem to hold it. */
+  share: number;
+}
+
+/** What the chart's cells tell together: which beads there are, and what the picture made of their colours. */
+export interface Chart {
+  beads: readonly Bead[];
+  cast: Cast;
+  spread: number;
+}
+
+/** Learns which beads the parties hold and how those look, with the one of some casts to begin with that explains them best. */
+export function learnChart(
+  parties: readonly Party[],
+  beads: readonly PossibleBead[],
+  casts: readonly Cast[],
+): Chart {
+  const charts = casts.map((cast) => learnColours(parties, beads, cast));
+  const fits = charts.map((chart) => (charts.length > 1 ? fitOf(chart, parties) : 0));
+  return charts[fits.indexOf(Math.max(...fits))];
+}
+
+/** How probable a chart makes what was seen of its cells, as a logarithm. */
+const fitOf = (chart: Chart, parties: readonly Party[]): number =>
+  parties.reduce((sum, party) => {
+    const scores = weigh(party, chart, PRINT);
+    const top = scores[bestClass(scores, 0, scores.length)];
+    const all = scores.reduce((total, score) => total + Math.exp(score - top), 0);
+    return sum + party.size * (top + Math.log(all) - 3 * Math.log(chart.spread));
+  }, 0);
+
+/** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
+function learnColours(parties: readonly Party[], possible: readonly PossibleBead[], expected: Cast): Chart {
+  const total = parties.reduce((sum, { size }) => sum + size, 0);
+  let chart: Chart = {
+    beads: possible.map((bead) => ({ ...bead, shift: NO_SHIFT, share: 1 / possible.length })),
+    cast: expected,
+    spread: FIRST_SPREAD,
+  };
+  for (let round = 0; round < ROUNDS; round++) {
+    const beads = chart.beads.map((bead) => ({ ...bead, share: 0 }));
+    const matchesOf = beads.map((): Match[] => []);
+    for (const party of parties) {
+      const { size, seen } = party;
+      for (const [i, chance] of chancesOf(party, chart).entries()) {
+        beads[i].share += (chance * size) / total;
+        if (chance > LIKELY) matchesOf[i].push({ seen, bead: beads[i].colour, weight: chance * size });
+      }
+    }
+    if (round >= COUNTED_FROM) {
+      for (const [i, bead] of beads.entries()) bead.share = countedShare(bead, chart.beads[i].share, total);
+    }
+    const matches = matchesOf.flat();
+    const cast = fitCast(matches, chart.cast, chart.spread, expected);
+    const spread = Math.max(MIN_SPREAD, Math.min(chart.spread, spreadOf(matches, cast) ?? chart.spread));
+    for (const [i, bead] of beads.entries()) bead.shift = shiftOf(matchesOf[i], cast, spread);
+    chart = { beads: beads.filter(({ share }) => share * total > RARE), cast, spread };
+  }
+  return chart;
+}
+
+/** The share that lets a bead come nearer to its printed quantity than the last one did. */
+function countedShare({ quantity, share }: Bead, last: number, total: number): number {
+  if (quantity === null) return share;
+  const printed = quantity / total;
+  const missing = printed / share;
+  if (missing > MISREAD || missing < 1 / MISREAD) return share;
+  return Math.max(printed / MOST_COUNTED, Math.min(printed * MOST_COUNTED, last * missing));
+}
+
+/** The more cells show it, the more of a bead's own shift counts. */
+function shiftOf(matches: readonly Match[], cast: Cast, spread: number): Rgb {
+  const sums = [0, 0, 0];
+  let total = (spread / MAX_SHIFT) ** 2;
+  for (const { seen, bead, weight } of matches) {
+    total += weight;
+    for (let i = 0; i < 3; i++) sums[i] += weight * (seen.colour[i] - shownIn(i, cast, bead, seen));
+  }
+  const most = MAX_SHIFT / Math.max(MAX_SHIFT, Math.hypot(...sums) / total);
+  return [(most * sums[0]) / total, (most * sums[1]) / total, (most * sums[2]) / total];
+}
+
+/** How probable each of the chart's beads is by print, colour and frequency, as a logarithm. */
+export function weigh(
+  { letters, numbers, seen }: Party,
+  { beads, cast, spread }: Chart,
+  print = 1,
+): Float64Array {
+  const scores = new Float64Array(beads.length);
+  for (const [i, { letter, number, colour, shift, share, chance }] of beads.entries()) {
+    const apart = (distanceFrom(cast, colour, seen, shift) / spread) ** 2 / 2;
+    const objection = (MAX_OBJECTION * apart) / (MAX_OBJECTION + apart);
+    scores[i] = print * (letters[letter] + numbers[number]) + Math.log(share) + chance - objection;
+  }
+  return scores;
+}
+
+function chancesOf(party: Party, chart: Chart): Float64Array {
+  const chances = weigh(party, chart, PRINT);
+  const top = chances[bestClass(chances, 0, chances.length)];
+  let total = 0;
+  for (const [i, score] of chances.entries()) {
+    chances[i] = Math.exp(score - top);
+    total += chances[i];
+  }
+  return chances.map((chance) => chance / total);
+}
+
+/** The median distance between colours seen and expected, as the spread of one channel; null without any. */
+function spreadOf(matches: readonly Match[], cast: Cast): number | null {
+  const distances = matches.map(({ seen, bead, weight }) => ({
+    apart: distanceFrom(cast, bead, seen),
+    weight,
+  }));
+  return distances.length ? quantileOf(distances, 0.5) / 1.54 : null;
+}
+
+/** The distance that so large a share of some lies within, by their weight. */
+export function quantileOf(distances: { apart: number; weight: number }[], share: number): number {
+  const sorted = distances.sort((one, other) => one.apart - other.apart);
+  let rest = share * sorted.reduce((sum, { weight }) => sum + weight, 0);
+  const place = sorted.findIndex(({ weight }) => {
+    rest -= weight;
+    return rest <= 0;
+  });
+  return sorted.at(place)?.apart ?? 0;
+}

@@ -1,0 +1,22 @@
+import type { PrintedKey } from '../cells/key-beads.ts';
+import { MARD } from '../colour/mard.ts';
+import { composeEntries } from './entries.ts';
+import type { KeyPrint } from './read-key.ts';
+import { unnamedBlocks } from './unread-blocks.ts';
+import { wordsOf } from './wording.ts';
+
+/** Print that is read so surely says what it says without a grid to bear it out. */
+const SURE = 0.9;
+/** Fewer codes may stand anywhere on a page. */
+const FEWEST_CODES = 3;
+
+/** What a chart's key says where the grid can't help to read it; null where there is none. */
+export function keyByItself({ blocks, wordings }: KeyPrint): PrintedKey | null {
+  const said = wordings.flatMap(({ text, sure }) => {
+    const { code, quantity } = wordsOf(text);
+    return code && sure >= SURE && MARD.has(code) ? [[code, quantity ?? 0] as const] : [];
+  });
+  const named = composeEntries(wordings, blocks, new Map(said));
+  if (named.length < FEWEST_CODES) return null;
+  return { named, unnamed: unnamedBlocks(named, blocks).map(({ colour }) => colour) };
+}
