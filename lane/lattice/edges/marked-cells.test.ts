@@ -18,6 +18,11 @@ const page = (isMark: (u: number, v: number, cell: number) => boolean) =>
 
 test.each<[string, (u: number, v: number, cell: number) => boolean, Box]>([
   ['dots are a grid’s empty ones', (u, v) => Math.hypot(u - 10, v - 10) < 3, { X: [2, 13], Y: [2, 13] }],
+  [
+    'crosses where lines would meet are, too',
+    (u, v) => Math.min(u, 19 - u) + Math.min(v, 19 - v) < 3,
+    { X: [2, 13], Y: [2, 13] },
+  ],
   ['numbers are a ruler’s', (u, v, cell) => v > 6 && v < 14 && u > 4 && (u * cell) % 7 < 3 && u < 16, FIGURE],
   ['checks are the page’s', (u, v) => u < 10 === v < 10, FIGURE],
   ['nothing in them may be anything', () => false, FIGURE],

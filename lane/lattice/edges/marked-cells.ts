@@ -1,18 +1,28 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { findSharedMark } from '../../cells/shared-mark.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, cellsOf, copyBox, inward, type Lattice, other, SIDES } from '../axis.ts';
+import { type Box, cellsOf, copyBox, inward, type Lattice, other, type Place, SIDES } from '../axis.ts';
 import { geometryOf } from '../geometry.ts';
 
-/** Lets a box out over empty cells that have no lines between them, but the same mark in the middle of each. */
+/** So much of a cell's sides may show the seam between two pegboards. */
+const SEAM = 0.12;
+
+/**
+ * Lets a box out over empty cells that have no lines between them, but the same mark in the middle of each, or wherever
+ * lines would cross.
+ */
 export function growOverMarks(image: PixelImage, lattice: Lattice, box: Box): Box {
   const loc = geometryOf(lattice);
+  const inset = Math.max(2, Math.round(SEAM * Math.min(loc.pitchX, loc.pitchY)));
   const grown = copyBox(box);
+  const areMarked = (places: readonly Place[]) =>
+    findSharedMark(places.map((place) => cropPlace(image, loc, ...place, { inset }))) !== null;
   for (const side of SIDES) {
     const { axis, end } = side;
     const isMarked = (line: number) => {
-      const places = cellsOf(axis, line, grown[other(axis)]);
-      return findSharedMark(places.map((place) => cropPlace(image, loc, ...place))) !== null;
+      const [first, last] = grown[other(axis)];
+      const crossings = cellsOf(axis, line + end - 0.5, [first + 0.5, last - 0.5]);
+      return areMarked(cellsOf(axis, line, [first, last])) || areMarked(crossings);
     };
     let next = grown[axis][end] - inward(side);
     while (next >= 0 && next < lattice[axis].count && isMarked(next)) {
