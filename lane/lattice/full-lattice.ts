@@ -5,11 +5,13 @@ import {
   type Axis,
   type AxisCells,
   type AxisLattice,
+  cellsOf,
   type Lattice,
   other,
   type PerAxis,
   strides,
 } from './axis.ts';
+import { isPlainCell, measureBorders } from './borders.ts';
 import { projection, resampleZ, SAMPLES } from './profiles.ts';
 import type { AxisScan } from './scan.ts';
 
@@ -40,9 +42,13 @@ export function forceAxes(
   };
 }
 
-/** Cells are nearly square. When the axes differ much, one of them has locked onto a multiple or part of its pitch. */
+/**
+ * Cells are nearly square. When the axes differ much, one of them has locked onto a multiple or part of its pitch, unless a
+ * flat picture shows the lines of a spreadsheet's wide cells.
+ */
 export function rescueStrip(
   ctx: EngineContext,
+  flat: PixelImage | null,
   scans: PerAxis<AxisScan>,
   axes: PerAxis<AxisLattice>,
 ): PerAxis<AxisLattice> {
@@ -51,10 +57,37 @@ export function rescueStrip(
   const [pitchBig] = axes[big];
   const [pitchSmall] = axes[small];
   if (!(pitchBig / pitchSmall > 1.25)) return axes;
-  const coarser = coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
+  const ratio = wholeRatio(pitchBig, pitchSmall);
+  const areLined = (axis: Axis, found: PerAxis<AxisLattice>) =>
+    flat && ratio && hasEveryLine(flat, coverPicture(ctx, flat, found), axis, ratio);
+  const isWhole = areLined(small, axes) === true;
+  const coarser = isWhole ? null : coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
   const finer = coarser ? null : finerLattice(ctx, phaseFinder(scans[big], big), pitchBig, pitchSmall);
   trace(ctx, 'STRIP', () => `${JSON.stringify(axes)}: ${small} ${coarser}, ${big} ${finer}`);
-  return { ...axes, [small]: coarser ?? axes[small], [big]: finer ?? axes[big] };
+  const rescued = { ...axes, [small]: coarser ?? axes[small], [big]: finer ?? axes[big] };
+  return finer && areLined(big, rescued) === false ? axes : rescued;
+}
+
+/** Fewer lines between empty cells may be anything. */
+const ENOUGH = 12;
+/** Where lines are so much rarer than at other places there are none. */
+const RARE = 0.5;
+/** A fainter line is none, in levels of brightness. */
+const FAINTEST = 5;
+
+/** Whether lines part empty cells at all places of an axis, or only at every so many; null where too few do to tell. */
+function hasEveryLine(image: PixelImage, lattice: Lattice, axis: Axis, every: number): boolean | null {
+  const borders = measureBorders(image, lattice, axis);
+  const seen = new Array<number>(every).fill(0);
+  for (let across = 0; across < lattice[other(axis)].count; across++) {
+    const places = cellsOf(other(axis), across, [0, lattice[axis].count - 1]);
+    const plain = places.map((place) => isPlainCell(image, lattice, ...place));
+    for (let line = 1; line < plain.length; line++) {
+      if (plain[line - 1] && plain[line] && borders.at(line, across) >= FAINTEST) seen[line % every]++;
+    }
+  }
+  const most = Math.max(...seen);
+  return most < ENOUGH ? null : Math.min(...seen) >= RARE * most;
 }
 
 /** How often the small pitch goes into the big one, if it does so nearly without rest. */

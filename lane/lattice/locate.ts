@@ -15,6 +15,7 @@ import {
 import { findInParts } from './clearest-part.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { endAtBeads } from './edges/end-at-beads.ts';
+import { cutHeadings } from './edges/headings.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { settleWhereLinesEnd } from './edges/lines-end.ts';
@@ -32,6 +33,7 @@ import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
 import { cutOut, type Located, type TooLarge } from './geometry.ts';
 import { cropByModel, exportCells, findLargeBox } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
+import { movedOntoLines } from './line-phase.ts';
 import { refitToLines } from './line-refit.ts';
 import { findMaskBox } from './mask-box.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
@@ -87,14 +89,14 @@ export async function locate(
   const Y = await find('Y');
   const search = { ctx, sessions, image, soft, scans };
   // A photograph's grain has edges, too.
-  const isFlat = soft.rgb === rgb;
-  const axes = isFlat && !opts.forceGeom && pitchLead(ctx.run) < UNSURE_PITCH ? findByBeads(image) : null;
+  const mayShowBeads = isFlat(search) && !opts.forceGeom;
+  const axes = mayShowBeads && pitchLead(ctx.run) < UNSURE_PITCH ? findByBeads(image) : null;
   trace(ctx, 'BEADS', () => JSON.stringify(axes));
   if (axes) return locateOn({ ...search, axes, isFitted: true }, opts);
   const whole = X && Y && { X, Y };
   const lead = whole ? leastLead(ctx.run) : 0;
   const closer =
-    isFlat || opts.forceGeom || lead >= UNSURE_PITCH ? null : await findInParts(ctx, sessions, soft);
+    isFlat(search) || opts.forceGeom || lead >= UNSURE_PITCH ? null : await findInParts(ctx, sessions, soft);
   trace(ctx, 'PARTS', () => JSON.stringify({ whole, lead, closer }));
   const isCloser = closer && (closer.lead >= UNSURE_PITCH || !whole || isSquarer(closer.axes, whole));
   const clearest = isCloser ? closer.axes : whole;
@@ -113,8 +115,11 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const forced = opts.forceGeom ?? setting('LOC_FORCE_GEOM');
   if (forced.length) trace(ctx, 'LOC_FORCE', () => forced.join());
   let axes = forceAxes(search.scans, search.axes, forced);
-  if (!setting('STRIP_RESCUE_OFF') && !opts._p2x) axes = rescueStrip(ctx, search.scans, axes);
-  const whole = coverPicture(ctx, image, axes);
+  if (!setting('STRIP_RESCUE_OFF') && !opts._p2x)
+    axes = rescueStrip(ctx, isFlat(search) ? image : null, search.scans, axes);
+  const covering = coverPicture(ctx, image, axes);
+  const mayBeBeside = isFlat(search) && !forced.length && !search.isFitted;
+  const whole = mayBeBeside ? coverPicture(ctx, image, movedOntoLines(image, covering)) : covering;
   if (setting('GRIDCROP_EXPORT') && Math.max(whole.X.count, whole.Y.count) <= EXPORT_MAX) {
     await exportCells(ctx, image, whole).catch(() => {});
   }
@@ -141,8 +146,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     box = maskBox;
   }
   const ended = await settleEdges(search, lattice, box, judged.clearness >= CLEAR);
-  const isFlat = search.soft.rgb === image.rgb;
-  const part = isFlat && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
+  const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   if (part) {
     // Each of two charts has lines of its own.
     const { rgb, w, h } = blankAround(image, lattice, part);
@@ -197,7 +201,10 @@ async function settleEdges(
     cell && soft.rgb !== image.rgb ? await settleWhereLinesEnd(cell, image, lattice, onGround) : null;
   const whole = crossed?.box ?? onGround;
   const framed = cutToFrame(image, lattice, whole);
-  const settled = framed ?? whole;
+  // Where beads are as black as their lines, none are seen between them either.
+  const withoutHeadings =
+    cell && lined ? await keepCodes(cell, image, lattice, whole, cutHeadings(image, lattice, whole)) : whole;
+  const settled = framed ?? withoutHeadings;
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return {
     box: settled,
@@ -208,6 +215,9 @@ async function settleEdges(
     isCrossed: crossed?.isClear ?? false,
   };
 }
+
+/** Photographs are looked at in a softened copy, too. */
+const isFlat = ({ image, soft }: Pick<Search, 'image' | 'soft'>): boolean => soft.rgb === image.rgb;
 
 const phaseOf = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, origin];
 

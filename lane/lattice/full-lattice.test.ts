@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { testContext } from '../core/testing.ts';
+import type { PerAxis } from './axis.ts';
+import { rescueStrip } from './full-lattice.ts';
+import { scanAxis } from './scan.ts';
+import { paint, WHITE } from './testing.ts';
+
+/** An empty sheet with cells of that size, below a band of print that looks like lines in every half row. */
+const sheet = (width: number, height: number) =>
+  paint(800, 800, (x, y) => {
+    if (x % width < 2 || y % height < 2) return [150, 150, 150];
+    return y < 400 && x % 40 > 8 && x % 40 < 20 && (y + 7) % 20 < 14 ? [60, 60, 60] : WHITE;
+  });
+
+test.each<[string, number, number, PerAxis<number>, PerAxis<number>]>([
+  ['a sheet’s wide cells stay as they are', 40, 20, { X: 40, Y: 20 }, { X: 40, Y: 20 }],
+  ['square cells whose codes halved a pitch get it back', 40, 40, { X: 40, Y: 20 }, { X: 40, Y: 40 }],
+  ['so do those of which every second line was missed', 20, 20, { X: 40, Y: 20 }, { X: 20, Y: 20 }],
+])('%s', (_, width, height, found, expected) => {
+  const image = sheet(width, height);
+  const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
+  const { X, Y } = rescueStrip(testContext(), image, scans, { X: [found.X, 1], Y: [found.Y, 1] });
+  expect({ X: X[0], Y: Y[0] }).toEqual(expected);
+});

@@ -1,0 +1,70 @@
+import { luma709 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
+import { differenceFromBoth, fold } from '../math/numeric.ts';
+import { type Axis, type AxisLattice, type Lattice, other, type PerAxis, strides } from './axis.ts';
+
+/** Lines are looked for near both sides of a cell, where no code reaches. */
+const SIDES = [0.1, 0.9];
+/** Enough rows or columns to tell by, spread over the picture. */
+const ENOUGH = 40;
+/** How far from a line the paper beside it is seen, in pitches, and by how many levels of brightness it differs. */
+const BESIDE = 0.08;
+const FAINTEST = 5;
+/** A phase that is off by less of a cell is fitted later on. */
+const NEAR = 0.15;
+/** Lines stand out in this share of all cells at least, and so many times as often as anything else does. */
+const SHARE = 0.1;
+const CLEAR = 3;
+
+/**
+ * Moves a lattice onto its lines. What charts draw inside their cells, such as a band in the bead's colour, may repeat as
+ * clearly as those, but only lines are thin, and run on between empty cells.
+ */
+export const movedOntoLines = (image: PixelImage, lattice: Lattice): PerAxis<AxisLattice> => ({
+  X: ontoLines(image, lattice, 'X'),
+  Y: ontoLines(image, lattice, 'Y'),
+});
+
+function ontoLines(image: PixelImage, lattice: Lattice, axis: Axis): AxisLattice {
+  const { pitch, origin, count } = lattice[axis];
+  const across = lattice[other(axis)];
+  const every = Math.ceil(across.count / ENOUGH);
+  const seen = new Float32Array(Math.round(pitch));
+  let cells = 0;
+  for (let cell = 0; cell < across.count; cell += every) {
+    cells += count;
+    const places = SIDES.map((side) => Math.round(across.origin + (cell + side) * across.pitch));
+    for (const place of thinLines(image, axis, places, Math.max(2, Math.round(BESIDE * pitch))))
+      seen[Math.floor((fold(place - origin, pitch) / pitch) * seen.length)]++;
+  }
+  const reach = Math.ceil(NEAR * seen.length);
+  const around = (place: number) =>
+    Array.from({ length: 2 * reach + 1 }, (_, i) => seen.at((place + i - reach) % seen.length) ?? 0).reduce(
+      (sum, value) => sum + value,
+    );
+  const best = seen.indexOf(Math.max(...seen));
+  const all = seen.reduce((sum, value) => sum + value);
+  const isLined = around(best) > Math.max(SHARE * cells, CLEAR * (all - around(best)));
+  const isOff = Math.min(best, seen.length - best) > reach;
+  return [pitch, isLined && isOff ? origin + ((best + 0.5) / seen.length) * pitch : origin];
+}
+
+/** Where a picture is lighter or darker than on both sides, along each of some lines of pixels. */
+function thinLines(
+  { rgb, w, h }: PixelImage,
+  axis: Axis,
+  places: readonly number[],
+  beside: number,
+): number[] {
+  const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
+  if (places.some((place) => place < 0 || place >= acrossSize)) return [];
+  const found: number[] = [];
+  for (let at = beside; at < size - beside; at++) {
+    const isLine = places.every((place) => {
+      const light = (along: number) => luma709(rgb, 3 * (along * step + place * acrossStep));
+      return Math.abs(differenceFromBoth(light(at), light(at - beside), light(at + beside))) >= FAINTEST;
+    });
+    if (isLine) found.push(at);
+  }
+  return found;
+}
