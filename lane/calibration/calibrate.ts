@@ -1,6 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { hasLinedPaper } from '../lattice/edges/lined-box.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
@@ -34,12 +35,21 @@ export async function calibrate(
   };
 }
 
-/** Moves a lattice to where its codes are read best; small ones in a corner are in the middle of their cells only then. */
+/**
+ * Moves a lattice to where its codes are read best; small ones in a corner are in the middle of their cells only then. On
+ * the chart's own lines it stays, and just the codes are looked for beside the middle.
+ */
 export async function settleOnCodes(
   cell: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
 ): Promise<GridGeometry> {
   const moved = await settleOrigin(cell, image, loc);
-  return moved === loc ? loc : focusOnCodes(cell, image, moved);
+  if (moved === loc) return loc;
+  const { originX, originY, pitchX, pitchY } = loc;
+  const codeShift = [(moved.originX - originX) / pitchX, (moved.originY - originY) / pitchY] as const;
+  const settled = hasLinedPaper(image, loc)
+    ? { ...loc, codeMargin: moved.codeMargin ?? 0, codeShift }
+    : moved;
+  return focusOnCodes(cell, image, settled);
 }

@@ -51,3 +51,17 @@ test('a lattice surely on its lines stays where codes stand in the corners of th
   const beside = { ...lattice, originX: originX + pitchX / 6, originY: originY + pitchY / 3, isSure: true };
   expect(await findReadable(await openModel(), chart, beside, locateAgain)).toBeNull();
 });
+
+test('so does one with lines between its empty cells', async () => {
+  // Every cell's print moves up and to the left, with all but its lines.
+  const moved = { ...chart, rgb: chart.rgb.slice() };
+  const at = (cell: number, down: number) =>
+    3 * ((60 + Math.floor(cell / 20) * 22 + down) * chart.w + 40 + (cell % 20) * 22 + 2);
+  for (let cell = 0; cell < 20 * 18; cell++) {
+    for (let y = 2; y < 14; y++) {
+      const from = at(cell, y + 6) + 3 * 3;
+      moved.rgb.copyWithin(at(cell, y), from, from + 3 * 16);
+    }
+  }
+  expect(await findReadable(await openModel(), moved, lattice, locateAgain)).toBeNull();
+});

@@ -1,5 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { hasLinedPaper } from '../lattice/edges/lined-box.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
 import { settleOnCodes } from './calibrate.ts';
@@ -34,8 +35,9 @@ export async function findReadable(
   const isReadable = async (next: GridGeometry) =>
     next !== loc && (await readingClearness(model, image, next)) >= UNREADABLE;
   const closer = await focusOnCodes(model, image, loc);
-  // Where no doubt is left of its lines, only the codes may stand beside the middle of their cells.
-  const onCodes = loc.isSure ? await settleOnCodes(model, image, closer) : closer;
+  // Where a lattice lies on the chart's lines, only the codes may stand beside the middle of their cells.
+  const onCodes =
+    loc.isSure || hasLinedPaper(image, loc) ? await settleOnCodes(model, image, closer) : closer;
   if (await isReadable(onCodes)) return null;
   if (isSquare(loc)) {
     // Codes may run out of their cells though these are right.

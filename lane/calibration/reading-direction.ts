@@ -93,8 +93,8 @@ async function lookAt(
   loc: GridGeometry,
   most = SAMPLE,
 ): Promise<Look> {
-  const { originX, originY, pitchX, pitchY, cols, rows, codeMargin = 0, codeDrift } = loc;
-  const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin, codeDrift, most].join();
+  const { originX, originY, pitchX, pitchY, cols, rows, codeMargin = 0, codeDrift, codeShift } = loc;
+  const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin, codeDrift, codeShift, most].join();
   const looks = known.get(image.rgb) ?? new Map<string, Look>();
   known.set(image.rgb, looks);
   const last = looks.get(key);

@@ -31,3 +31,14 @@ test.each([
   expect(codes).toEqual([code, code, 'F5', ...empty.map(() => null)]);
   expect(readMargin(logits.L, logits.N, 0) > 8).toBe(code !== null);
 });
+
+test('beside the grid a black page is no bead', () => {
+  const cells = [emptyCell(BLACK), emptyCell(BLACK), ...Array<CellPatch>(12).fill(emptyCell(WHITE))];
+  const codes = cells.map(() => null);
+  nameBlackBeads(
+    { cells, colours: cells.map(cellMedian), codes, logits: null },
+    BLACK,
+    [...codes.keys()].slice(1),
+  );
+  expect(codes.slice(0, 3)).toEqual([null, 'H7', null]);
+});

@@ -25,12 +25,20 @@ interface BlackBeads {
   logits: CellLogits | null;
 }
 
-/** Charts printed in black on every colour have black beads without any print that could be seen: gives these their code. */
-export function nameBlackBeads({ cells, colours, codes, logits }: BlackBeads, paper: Rgb): void {
+/**
+ * Charts printed in black on every colour have black beads without any print that could be seen: gives these their code.
+ * Beside the grid's `inner` cells a dark page is as black.
+ */
+export function nameBlackBeads(
+  { cells, colours, codes, logits }: BlackBeads,
+  paper: Rgb,
+  inner: readonly number[] = [...codes.keys()],
+): void {
   const isBlack = (i: number) => luma601(...colours[i]) < BLACK_BELOW;
   const isEmpty = (i: number) => !isBlack(i) && codes[i] === null && isPlain(cells[i], colours[i]);
-  const places = [...codes.keys()];
-  if (luma601(...paper) < PAPER_ABOVE && places.filter(isEmpty).length < ENOUGH) return;
+  const isDark = luma601(...paper) < PAPER_ABOVE;
+  const places = isDark ? inner : [...codes.keys()];
+  if (isDark && places.filter(isEmpty).length < ENOUGH) return;
   const black = places.filter(isBlack);
   const plain = black.filter((i) => isPlain(cells[i], colours[i]));
   if (plain.length < NEARLY_ALL * black.length) return;

@@ -29,11 +29,11 @@ export const cropCell = (image: PixelImage, loc: GridGeometry, index: number, cu
 
 /** The part of a cell that its code is read from. */
 export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cut: Cut = {}): CellPatch {
-  const { pitchX, pitchY, cols, codeMargin = 0, codeDrift = [0, 0] } = loc;
+  const { pitchX, pitchY, cols, codeMargin = 0, codeDrift = [0, 0], codeShift = [0, 0] } = loc;
   const margin = Math.round(codeMargin * Math.min(pitchX, pitchY));
   const { shift = [0, 0] } = cut;
-  const right = rint((index % cols) * codeDrift[0] * pitchX);
-  const down = rint(Math.floor(index / cols) * codeDrift[1] * pitchY);
+  const right = rint(((index % cols) * codeDrift[0] + codeShift[0]) * pitchX);
+  const down = rint((Math.floor(index / cols) * codeDrift[1] + codeShift[1]) * pitchY);
   return cropCell(image, loc, index, {
     ...cut,
     inset: Math.max(insetOf(loc), margin),

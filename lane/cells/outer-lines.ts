@@ -219,7 +219,8 @@ function bandTest(
   empty: readonly number[],
   print: PrintSigns,
 ): (line: readonly number[]) => boolean {
-  const papers = empty.map((i) => cellMedian(cells[i]));
+  // Beads whose codes couldn't be read are no paper.
+  const papers = empty.filter((i) => !print.isIn(i)).map((i) => cellMedian(cells[i]));
   return (line) => {
     if (papers.length < SAMPLE || line.some((i) => codes[i])) return false;
     const colours = line.map((i) => cellMedian(cells[i]));

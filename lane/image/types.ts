@@ -22,6 +22,8 @@ export interface GridGeometry {
   rows: number;
   /** Codes are so small that this share of a cell is left off on each side where they are read. */
   codeMargin?: number;
+  /** Codes stand so far from their cells' middle, in shares of a cell. */
+  codeShift?: readonly [right: number, down: number];
   /** Codes stand so much closer or wider than their beads: by that share of a cell more from one to the next, both ways. */
   codeDrift?: readonly [right: number, down: number];
   /** Where grid lines lie modulo the pitch. */

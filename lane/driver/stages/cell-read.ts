@@ -1,6 +1,5 @@
 import { nameBlackBeads } from '../../cells/black-beads.ts';
 import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
-import { isNamedBeneath, type TrimmedGrid, trimLegend } from '../../cells/legend-trim.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
@@ -9,10 +8,14 @@ import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { softened } from '../../image/soften.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { type ChipStrip, chipStripFind } from '../../legend/chips/find-strip.ts';
+import type { Box } from '../../lattice/axis.ts';
+import { hasLinedPaper } from '../../lattice/edges/lined-box.ts';
+import { cutOut, gridOf } from '../../lattice/geometry.ts';
+import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
 import { clearlyNamed } from '../../legend/chips/named.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
+import { withoutLegend } from './without-legend.ts';
 
 /** Softening a picture leaves nothing of codes in smaller cells. */
 const SOFTENED = 22;
@@ -45,11 +48,15 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     pitch,
     isWatermarked: grid.wm !== null,
     isPhoto: picture.taken !== null,
-    cropCode: loc.codeMargin || loc.codeDrift ? (index) => cropCode(picture, loc, index) : undefined,
+    cropCode:
+      loc.codeMargin || loc.codeDrift || loc.codeShift ? (index) => cropCode(picture, loc, index) : undefined,
     cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
     cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
   });
-  if (paper) nameBlackBeads({ ...read, cells: grid.cells, logits: read.logitStore }, paper.base);
+  if (paper) {
+    const inner = cellsInside(doubtful, loc.cols, loc.rows);
+    nameBlackBeads({ ...read, cells: grid.cells, logits: read.logitStore }, paper.base, inner);
+  }
   Object.assign(grid, {
     colours: read.colours,
     asRead: read.codes,
@@ -69,17 +76,15 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     // Beads fill all that was added on a side: there may be more.
     if (SIDES.some((side) => doubtful[side] === MISSED && lines[side] === 0)) return cellRead(ctx, run);
   }
-  const { codes, rows, trimmed, filled } = trimmedRead(ctx, grid, chips);
+  const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, {
+    codes: grid.asRead,
+    rows: grid.loc.rows,
+    chips,
+  });
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
   const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < endOf(found, found.rows);
   grid.chips = isShorter ? mergeStripRows(chips, chipStripFind(ctx, picture, { ...grid.loc, rows })) : chips;
 }
-
-/** Where the chart's size is known, or its key elsewhere, outlying beads are no legend. */
-const trimmedRead = (ctx: EngineContext, { asRead, loc }: RunGrid, chips: ChipStrip | null): TrimmedGrid =>
-  loc.isSure || isNamedBeneath(chips, asRead)
-    ? { codes: asRead, rows: loc.rows, trimmed: 0 }
-    : trimLegend(ctx, asRead, loc.cols, loc.rows);
 
 const endOf = ({ originY, pitchY }: GridGeometry, rows: number): number => originY + rows * pitchY;
 
@@ -101,15 +106,20 @@ const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };
 /** The lattice's box may have missed that many lines of cells. */
 const MISSED = 2;
 
-/** So many lines of cells around the lattice as there is room for. */
-function linesAround({ grid, picture: { w, h } }: RecognitionRun): OuterLines {
-  const { originX, originY, pitchX, pitchY, cols, rows } = grid.loc;
-  const fitting = (room: number) => Math.max(0, Math.min(MISSED, Math.floor(room)));
+/** So many lines of cells around the lattice as there is room for, unless its lines are seen to end there. */
+function linesAround({ grid: { loc }, picture }: RecognitionRun): OuterLines {
+  const { originX, originY, pitchX, pitchY, cols, rows } = loc;
+  const isLined = !picture.taken && hasLinedPaper(picture, loc);
+  const fitting = (room: number, next: Partial<Box>) => {
+    const lines = Math.max(0, Math.min(MISSED, Math.floor(room)));
+    const beside = cutOut(gridOf(loc), { X: [0, cols - 1], Y: [0, rows - 1], ...next });
+    return lines && isLined && hasLinedPaper(picture, beside) === false ? 0 : lines;
+  };
   return {
-    left: fitting(originX / pitchX),
-    right: fitting((w - originX) / pitchX - cols),
-    top: fitting(originY / pitchY),
-    bottom: fitting((h - originY) / pitchY - rows),
+    left: fitting(originX / pitchX, { X: [-1, -1] }),
+    right: fitting((picture.w - originX) / pitchX - cols, { X: [cols, cols] }),
+    top: fitting(originY / pitchY, { Y: [-1, -1] }),
+    bottom: fitting((picture.h - originY) / pitchY - rows, { Y: [rows, rows] }),
   };
 }
 

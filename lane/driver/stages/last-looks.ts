@@ -9,11 +9,11 @@ import { purifyKey } from '../../cells/last-looks/key-purity.ts';
 import { readSmallCells } from '../../cells/last-looks/second-opinion.ts';
 import { emptyStrokes } from '../../cells/last-looks/strokes.ts';
 import { mendWatermarked } from '../../cells/last-looks/watermark-pocket.ts';
-import { isNamedBeneath, trimLegend } from '../../cells/legend-trim.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { RecognitionRun } from '../state.ts';
 import { showsPalette } from './correct-by-colour.ts';
 import { welcome } from './welcome.ts';
+import { withoutLegend } from './without-legend.ts';
 
 export function capsuleKeys(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
   addCapsuleKeys(ctx, grid.codes, grid.colours, legend);
@@ -29,9 +29,10 @@ export function purity(ctx: EngineContext, { grid, legend }: RecognitionRun): vo
 }
 
 /** What was misread in a legend or ruler below the pattern may have hidden the gap above it until now. */
-export function secondTrim(ctx: EngineContext, { grid }: RecognitionRun): void {
-  if (!ctx.setting('LEG_TRIM2') || grid.loc.isSure || isNamedBeneath(grid.chips, grid.codes)) return;
-  const { codes, rows, trimmed, filled } = trimLegend(ctx, grid.codes, grid.loc.cols, grid.rows);
+export function secondTrim(ctx: EngineContext, run: RecognitionRun): void {
+  if (!ctx.setting('LEG_TRIM2')) return;
+  const { grid } = run;
+  const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, grid);
   if (trimmed) Object.assign(grid, { codes, rows, filled, trimmed: grid.trimmed + trimmed });
 }
 

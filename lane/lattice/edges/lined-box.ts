@@ -1,5 +1,5 @@
 import { luma709 } from '../../image/luma.ts';
-import type { PixelImage } from '../../image/types.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { quantile } from '../../math/numeric.ts';
 import {
   type Axis,
@@ -13,6 +13,7 @@ import {
 } from '../axis.ts';
 import { type Borders, isPlainCell, measureBorders } from '../borders.ts';
 import { GC, GR } from '../features.ts';
+import { gridOf } from '../geometry.ts';
 
 /** A border fainter than this is none, however quiet the picture. */
 const FAINTEST = 5;
@@ -223,9 +224,11 @@ function clearness({ columns, rows, least }: LinedGrid, core: Box): number {
   return quantile(strengths, 0.2) / least;
 }
 
-/** Whether a box's empty cells have lines between them; null when there are too few to tell. */
-export const hasLinedPaper = (image: PixelImage, lattice: Lattice, box: Box): boolean | null =>
-  hasInnerLines(measureGrid(image, lattice, box), box);
+/** Whether a lattice's empty cells have lines between them; null when there are too few to tell. */
+export function hasLinedPaper(image: PixelImage, loc: GridGeometry): boolean | null {
+  const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
+  return hasInnerLines(measureGrid(image, gridOf(loc), box), box);
+}
 
 /** Whether lines run on between neighbours without print; null when there are too few to tell. */
 function hasInnerLines(grid: LinedGrid, box: Box): boolean | null {

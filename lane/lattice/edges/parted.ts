@@ -4,7 +4,7 @@ import { colourDistance } from '../../colour/lab.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Axis, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
-import { geometryOf } from '../geometry.ts';
+import { cutOut, geometryOf } from '../geometry.ts';
 import { hasLinedPaper } from './lined-box.ts';
 import { isEmptyLine } from './running-lines.ts';
 
@@ -43,7 +43,7 @@ export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): B
     const [one, two] = parts;
     const larger: Box = { ...box, [axis]: one[1] - one[0] >= two[1] - two[0] ? one : two };
     // Where only beads have borders, paper lies between the parts of one figure, too.
-    return hasLinedPaper(image, lattice, larger) === false ? null : larger;
+    return hasLinedPaper(image, cutOut(lattice, larger)) === false ? null : larger;
   }
   return null;
 }
