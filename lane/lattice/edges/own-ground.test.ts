@@ -19,13 +19,23 @@ const page = (margin: number, isNumbered: boolean) =>
     return [200, 60, 60];
   });
 
-test('a ruler’s numbers may be too tiny to be seen, but then empty cells inside look like the page', () => {
+test.each([
+  [
+    'a ruler’s numbers may be too tiny to be seen, but then empty cells inside look like the page',
+    false,
+    FIGURE,
+  ],
+  ['beads that look like the page have a code', true, { X: [5, 16], Y: [6, 15] }],
+])('%s', (_, isPrinted, expected) => {
   const { rgb, ...size } = page(1, false);
   const isHole = (x: number, y: number) => x >= 6 * CELL && x < 10 * CELL && y >= 7 * CELL && y < 9 * CELL;
-  const holed = paint(size.w, size.h, (x, y) =>
-    isHole(x, y) ? PAGE : (Array.from(rgb.subarray(3 * (y * size.w + x)).slice(0, 3)) as unknown as Rgb),
-  );
-  expect(growOverGround(holed, { X: cells, Y: cells }, FIGURE)).toEqual(FIGURE);
+  const isCode = (x: number, y: number) =>
+    isPrinted && x % CELL > 5 && x % CELL < 12 && y % CELL > 6 && y % CELL < 14;
+  const holed = paint(size.w, size.h, (x, y) => {
+    if (isHole(x, y)) return isCode(x, y) ? [40, 40, 40] : PAGE;
+    return Array.from(rgb.subarray(3 * (y * size.w + x)).slice(0, 3)) as unknown as Rgb;
+  });
+  expect(growOverGround(holed, { X: cells, Y: cells }, FIGURE)).toEqual(expected);
 });
 
 test.each<[string, number, boolean, Box]>([

@@ -15,6 +15,7 @@ import {
   type Span,
   strides,
 } from '../axis.ts';
+import { isPlainCell } from '../borders.ts';
 import { geometryOf } from '../geometry.ts';
 
 /** Two plain colours differ by more, even those of a saved picture. */
@@ -24,6 +25,8 @@ const AT_CELLS = 0.15;
 /** Empty cells differ by less from each other, as levels of brightness, but for a few with a watermark. */
 const UNLIKE = 6;
 const FEW = 0.1;
+/** Pixels beyond the ground's end at which the page is looked for: saving with loss leaves traces of an edge. */
+const BESIDE_EDGE = [3, 6];
 /** Pixels on each side of the picture's own edge that may show something else. */
 const INSET = 1;
 
@@ -48,7 +51,9 @@ export function growOverGround(image: PixelImage, lattice: Lattice, box: Box): B
 function showsPage(image: PixelImage, lattice: Lattice, box: Box, page: Rgb): boolean {
   const loc = geometryOf(lattice);
   const outer = SIDES.flatMap(({ axis, end }) => cellsOf(axis, box[axis][end], box[other(axis)]));
-  const isPage = (place: Place) => isSame(cellMedian(cropPlace(image, loc, ...place)), page);
+  // Beads may have the page's colour, but they have a code, too.
+  const isPage = (place: Place) =>
+    isSame(cellMedian(cropPlace(image, loc, ...place)), page) && isPlainCell(image, lattice, ...place);
   return outer.filter(isPage).length > FEW * outer.length;
 }
 
@@ -122,7 +127,10 @@ function groundBeyond(
   const ground = fromPage(place);
   if (ground <= SAME) return 0;
   while (place >= 0 && place < size && fromPage(place) > ground / 2) place += outward;
-  const beyond = place + 3 * outward;
-  if (beyond < 0 || beyond >= size || fromPage(beyond) > SAME) return null;
+  const isPage = BESIDE_EDGE.some((beside) => {
+    const beyond = place + beside * outward;
+    return beyond >= 0 && beyond < size && fromPage(beyond) <= SAME;
+  });
+  if (!isPage) return null;
   return ((place + (end ? 0 : 1) - edge) * outward) / pitch;
 }
