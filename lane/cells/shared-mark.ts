@@ -27,8 +27,9 @@ export function findSharedMark(cells: readonly CellPatch[]): ((cell: CellPatch) 
   const areAlike = ([one, two]: (typeof pairs)[number]): boolean =>
     2 * markIn(one.map((value, i) => 128 + (value - two[i]) / 2)) < least;
   if (few.filter(areAlike).length < few.length / 2) return null;
-  const hasMark = (cell: CellPatch): boolean => markIn(cell) >= least && hasPlainEdge(cell);
-  const alike = pairs.filter((pair) => areAlike(pair) && hasMark(pair[1]));
+  // A frame around the chart may run along some of the others.
+  const hasMark = (cell: CellPatch): boolean => markIn(cell) >= least;
+  const alike = pairs.filter((pair) => areAlike(pair) && hasMark(pair[1]) && hasPlainEdge(pair[1]));
   return alike.length >= MOST * pairs.length ? hasMark : null;
 }
 

@@ -3,8 +3,8 @@ import type { PixelImage } from '../image/types.ts';
 import { differenceFromBoth, fold } from '../math/numeric.ts';
 import { type Axis, type AxisLattice, type Lattice, other, type PerAxis, strides } from './axis.ts';
 
-/** Lines are looked for near both sides of a cell, where no code reaches. */
-const SIDES = [0.1, 0.9];
+/** A line runs through a cell from side to side, between the letters of its code, too. */
+const THROUGH = [0.12, 0.88, 0.25, 0.75, 0.38, 0.62, 0.5];
 /** Enough rows or columns to tell by, spread over the picture. */
 const ENOUGH = 40;
 /** How far from a line the paper beside it is seen, in pitches, and by how many levels of brightness it differs. */
@@ -33,7 +33,7 @@ function ontoLines(image: PixelImage, lattice: Lattice, axis: Axis): AxisLattice
   let cells = 0;
   for (let cell = 0; cell < across.count; cell += every) {
     cells += count;
-    const places = SIDES.map((side) => Math.round(across.origin + (cell + side) * across.pitch));
+    const places = THROUGH.map((share) => Math.round(across.origin + (cell + share) * across.pitch));
     for (const place of thinLines(image, axis, places, Math.max(2, Math.round(BESIDE * pitch))))
       seen[Math.floor((fold(place - origin, pitch) / pitch) * seen.length)]++;
   }
