@@ -42,6 +42,36 @@ export function forceAxes(
   };
 }
 
+/** A pitch that leads others by more is right, one that leads by less as often wrong. */
+const CLEAR = 1;
+const UNSURE = 0.5;
+/** An axis is no longer than this by the other one where only its pitch is a little off. */
+const NEARLY_SQUARE = 1.25;
+
+/**
+ * The axes as found, but one of a few cells that hardly shows its pitch, or not at all, has that of the clear other one.
+ * `leads` tells by how much each pitch won over others.
+ */
+export function followClearAxis(
+  scans: PerAxis<AxisScan>,
+  found: PerAxis<AxisLattice | null>,
+  leads: Partial<PerAxis<number>>,
+): PerAxis<AxisLattice> | null {
+  const clear: Axis = (leads.X ?? 0) > (leads.Y ?? 0) ? 'X' : 'Y';
+  const unclear = other(clear);
+  const { X, Y, [clear]: sure, [unclear]: unsure } = found;
+  const whole = X && Y && { X, Y };
+  if (!sure || (leads[clear] ?? 0) < CLEAR) return whole;
+  const phaseOf = phaseFinder(scans[unclear], unclear);
+  const { hits, phase } = phaseOf(sure[0]);
+  if (unsure) {
+    const ratio = Math.max(sure[0], unsure[0]) / Math.min(sure[0], unsure[0]);
+    const isUnsure = (leads[unclear] ?? 0) < UNSURE && ratio < NEARLY_SQUARE;
+    if (!isUnsure || hits < phaseOf(unsure[0]).hits) return whole;
+  }
+  return { X: sure, Y: sure, [unclear]: [sure[0], phase] };
+}
+
 /**
  * Cells are nearly square. When the axes differ much, one of them has locked onto a multiple or part of its pitch, unless a
  * flat picture shows the lines of a spreadsheet's wide cells.

@@ -29,7 +29,7 @@ import { cutToFrame } from './edges/thick-frame.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
-import { coverPicture, forceAxes, rescueStrip } from './full-lattice.ts';
+import { coverPicture, followClearAxis, forceAxes, rescueStrip } from './full-lattice.ts';
 import { cutOut, type Located, type TooLarge } from './geometry.ts';
 import { cropByModel, exportCells, findLargeBox } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
@@ -93,7 +93,7 @@ export async function locate(
   const axes = mayShowBeads && pitchLead(ctx.run) < UNSURE_PITCH ? findByBeads(image) : null;
   trace(ctx, 'BEADS', () => JSON.stringify(axes));
   if (axes) return locateOn({ ...search, axes, isFitted: true }, opts);
-  const whole = X && Y && { X, Y };
+  const whole = isFlat(search) ? followClearAxis(scans, { X, Y }, ctx.run.gridArb) : X && Y && { X, Y };
   const lead = whole ? leastLead(ctx.run) : 0;
   const closer =
     isFlat(search) || opts.forceGeom || lead >= UNSURE_PITCH ? null : await findInParts(ctx, sessions, soft);
