@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
-import type { PerAxis } from './axis.ts';
-import { rescueStrip } from './full-lattice.ts';
+import type { AxisLattice, PerAxis } from './axis.ts';
+import { followClearAxis, rescueStrip } from './full-lattice.ts';
 import { scanAxis } from './scan.ts';
 import { paint, WHITE } from './testing.ts';
 
@@ -21,4 +21,14 @@ test.each<[string, number, number, PerAxis<number>, PerAxis<number>]>([
   const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
   const { X, Y } = rescueStrip(testContext(), image, scans, { X: [found.X, 1], Y: [found.Y, 1] });
   expect({ X: X[0], Y: Y[0] }).toEqual(expected);
+});
+
+test.each<[string, AxisLattice | null, Partial<PerAxis<number>>, number]>([
+  ['that shows no pitch has that of the clear one', null, { X: 1.5 }, 40],
+  ['whose pitch hardly leads others does, too', [44, 3], { X: 1.5, Y: 0.4 }, 40],
+  ['with a clear pitch keeps it', [44, 3], { X: 1.5, Y: 1.2 }, 44],
+])('an axis %s', (_, found, leads, expected) => {
+  const image = sheet(40, 40);
+  const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
+  expect(followClearAxis(scans, { X: [40, 1], Y: found }, leads)?.Y[0]).toBe(expected);
 });

@@ -61,14 +61,12 @@ export function followClearAxis(
   const unclear = other(clear);
   const { X, Y, [clear]: sure, [unclear]: unsure } = found;
   const whole = X && Y && { X, Y };
-  if (!sure || (leads[clear] ?? 0) < CLEAR) return whole;
+  if (!sure || (leads[clear] ?? 0) < CLEAR || (leads[unclear] ?? 0) >= UNSURE) return whole;
+  const ratio = unsure ? Math.max(sure[0], unsure[0]) / Math.min(sure[0], unsure[0]) : 1;
+  if (ratio >= NEARLY_SQUARE) return whole;
   const phaseOf = phaseFinder(scans[unclear], unclear);
   const { hits, phase } = phaseOf(sure[0]);
-  if (unsure) {
-    const ratio = Math.max(sure[0], unsure[0]) / Math.min(sure[0], unsure[0]);
-    const isUnsure = (leads[unclear] ?? 0) < UNSURE && ratio < NEARLY_SQUARE;
-    if (!isUnsure || hits < phaseOf(unsure[0]).hits) return whole;
-  }
+  if (unsure && hits < phaseOf(unsure[0]).hits) return whole;
   return { X: sure, Y: sure, [unclear]: [sure[0], phase] };
 }
 

@@ -1,12 +1,11 @@
-import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { differenceFromBoth, fold } from '../math/numeric.ts';
+import { fold } from '../math/numeric.ts';
 import { type Axis, type AxisLattice, type Lattice, other, type PerAxis, strides } from './axis.ts';
 
 /** A line runs through a cell from side to side, between the letters of its code, too. */
 const THROUGH = [0.12, 0.88, 0.25, 0.75, 0.38, 0.62, 0.5];
 /** Enough rows or columns to tell by, spread over the picture. */
-const ENOUGH = 40;
+const ENOUGH = 24;
 /** How far from a line the paper beside it is seen, in pitches, and by how many levels of brightness it differs. */
 const BESIDE = 0.08;
 const FAINTEST = 5;
@@ -59,11 +58,15 @@ function thinLines(
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   if (places.some((place) => place < 0 || place >= acrossSize)) return [];
   const found: number[] = [];
+  const away = 3 * beside * step;
   for (let at = beside; at < size - beside; at++) {
-    const isLine = places.every((place) => {
-      const light = (along: number) => luma709(rgb, 3 * (along * step + place * acrossStep));
-      return Math.abs(differenceFromBoth(light(at), light(at - beside), light(at + beside))) >= FAINTEST;
-    });
+    let isLine = true;
+    for (let i = 0; isLine && i < places.length; i++) {
+      const green = 3 * (at * step + places[i] * acrossStep) + 1;
+      const [before, after] = [rgb[green - away], rgb[green + away]];
+      const light = rgb[green];
+      isLine = light >= Math.max(before, after) + FAINTEST || light <= Math.min(before, after) - FAINTEST;
+    }
     if (isLine) found.push(at);
   }
   return found;

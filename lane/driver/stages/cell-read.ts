@@ -106,10 +106,13 @@ const NO_LINES: OuterLines = { left: 0, right: 0, top: 0, bottom: 0 };
 /** The lattice's box may have missed that many lines of cells. */
 const MISSED = 2;
 
+/** So many rows show whether a chart has lines. */
+const SOME_ROWS = 24;
+
 /** So many lines of cells around the lattice as there is room for, unless its lines are seen to end there. */
 function linesAround({ grid: { loc }, picture }: RecognitionRun): OuterLines {
   const { originX, originY, pitchX, pitchY, cols, rows } = loc;
-  const isLined = !picture.taken && hasLinedPaper(picture, loc);
+  const isLined = !picture.taken && hasLinedPaper(picture, { ...loc, rows: Math.min(rows, SOME_ROWS) });
   const fitting = (room: number, next: Partial<Box>) => {
     const lines = Math.max(0, Math.min(MISSED, Math.floor(room)));
     const beside = cutOut(gridOf(loc), { X: [0, cols - 1], Y: [0, rows - 1], ...next });
