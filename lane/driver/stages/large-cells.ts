@@ -9,7 +9,7 @@ const LARGE = 48;
 /** What can be read in a lattice where none was found before. */
 const READABLE = 0.3;
 /** A smaller picture is none of a chart with large cells. */
-const SMALLEST = 400;
+const SMALLEST = 200;
 
 /**
  * Looks for a chart's lattice, and goes on with half the picture's size where its cells are large, or may have been missed
