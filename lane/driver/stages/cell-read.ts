@@ -15,6 +15,7 @@ import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
 import { clearlyNamed } from '../../legend/chips/named.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
+import { closeUp } from './close-up.ts';
 import { withoutLegend } from './without-legend.ts';
 
 /** Softening a picture leaves nothing of codes in smaller cells. */
@@ -36,11 +37,12 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const found = grid.loc;
   const loc = widen(found, doubtful);
   grid.loc = loc;
-  const cells = cropCells(picture, loc);
+  const { image, on } = await closeUp(ctx, run, loc);
+  const cells = cropCells(image, on);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
 
-  const pitch = Math.min(loc.pitchX, loc.pitchY);
-  const soft = picture.taken && pitch >= SOFTENED ? softened(picture) : null;
+  const pitch = Math.min(on.pitchX, on.pitchY);
+  const soft = picture.taken && pitch >= SOFTENED ? softened(image) : null;
   const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
   const read = await recognizeCells(ctx, grid.cells, models, {
     ...route,
@@ -49,9 +51,9 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     isWatermarked: grid.wm !== null,
     isPhoto: picture.taken !== null,
     cropCode:
-      loc.codeMargin || loc.codeDrift || loc.codeShift ? (index) => cropCode(picture, loc, index) : undefined,
-    cropSoft: soft ? (index) => cropCode(soft, loc, index) : undefined,
-    cropLarge: (index) => cropCode(picture, loc, index, { size: 64 }),
+      loc.codeMargin || loc.codeDrift || loc.codeShift ? (index) => cropCode(image, on, index) : undefined,
+    cropSoft: soft ? (index) => cropCode(soft, on, index) : undefined,
+    cropLarge: (index) => cropCode(image, on, index, { size: 64 }),
   });
   if (paper) {
     const inner = cellsInside(doubtful, loc.cols, loc.rows);
