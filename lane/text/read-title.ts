@@ -126,6 +126,8 @@ interface PossibleSize extends Size {
 
 /** Numbers in one line that no title has. */
 const RULER = 6;
+/** Rows have fewer digits: the last ones count colours. */
+const TOO_LONG = 4;
 
 /** All that the first numbers of a text may mean, but for a phone's clock: "91×7311色" lost a blank, "4596 8色" its "×". */
 function sizesIn(line: string): PossibleSize[] {
@@ -140,7 +142,7 @@ function sizesIn(line: string): PossibleSize[] {
     const isClear = /[xX×*]/.test(sign) || counts;
     // So may the lines between a ruler's numbers.
     if (!isClear && (text.match(/\d+/g)?.length ?? 0) >= RULER) return [];
-    if (!isGlued)
+    if (!isGlued && digits.length < TOO_LONG)
       return [Number(cols), withoutSign(Number(cols))]
         .filter(Boolean)
         .map((width) => ({ cols: width, rows: Number(digits), isClear }));

@@ -1,7 +1,18 @@
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
-import { type Axis, type AxisCells, cellsOf, type Lattice, other, type Place, type Span } from '../axis.ts';
+import {
+  type Axis,
+  type AxisCells,
+  type Box,
+  cellsOf,
+  inward,
+  type Lattice,
+  other,
+  type Place,
+  SIDES,
+  type Span,
+} from '../axis.ts';
 import { lightAlong } from './running-lines.ts';
 
 /** The middle of a cell, in which its colour is seen, and the pixels of it that are looked at: every so many. */
@@ -9,10 +20,12 @@ const FROM = 0.2;
 const TO = 0.8;
 const STEP = 2;
 /** Empty cells of one chart differ by less, also where light falls unevenly. */
-const SAME_GROUND = 18;
+export const SAME_GROUND = 18;
 /** How far a line may lie off its place, in pitches, and pixels from it at which the paper beside it is seen. */
 const SLACK = 0.1;
 const BESIDE = 3;
+/** More lines of cells tell no more. */
+const MOST = 16;
 
 /** What borders between cells of one colour show when they are laid over one another: moiré and noise lie elsewhere in each. */
 export interface GroundLines {
@@ -24,8 +37,8 @@ export interface GroundLines {
 }
 
 export interface Ground {
-  /** The colour that most cells of a column (X) or row (Y) have. */
-  colourOf(axis: Axis, line: number, across: Span): Rgb;
+  /** The colour that most cells of a column (X) or row (Y) have, and what share of them. */
+  colourOf(axis: Axis, line: number, across: Span): { colour: Rgb; share: number };
   /** The lines that cross some columns (X) or rows (Y) between cells of a colour, or of any one colour. */
   linesAcross(axis: Axis, lines: readonly number[], across: Span, colour?: Rgb): GroundLines;
 }
@@ -44,20 +57,44 @@ function remembering<Key, Value>(
   };
 }
 
-export const isSameGround = (one: Rgb, other: Rgb): boolean => colourDistance(one, other) < SAME_GROUND;
+const isAlike = (one: Rgb, other: Rgb): boolean => colourDistance(one, other) < SAME_GROUND;
 
-export function groundOf(image: PixelImage, lattice: Lattice): Ground {
+/** What a picture shows of a chart's ground, and of the page around it. */
+export function groundOf(image: PixelImage, lattice: Lattice, chart: Box): Ground {
   const colourAt = remembering(
     (place: Place) => meanColour(image, lattice, place),
     ([column, row]) => (row + 1) * (lattice.X.count + 2) + column + 1,
   );
+  const colourOf: Ground['colourOf'] = (axis, line, across) =>
+    commonest(cellsOf(axis, line, across).map(colourAt));
+  // Pale lines between empty cells show in one colour only, such as yellow ones in blue.
+  const inColours = [1, 0, 2].map((channel) => linesIn(image, lattice, colourAt, channel));
+  const clearness = inColours.map((linesAcross) =>
+    SIDES.map((side) => {
+      const { axis, end } = side;
+      const across = chart[other(axis)];
+      const { colour } = colourOf(axis, chart[axis][end] - inward(side), across);
+      const { strength, rest } = linesAcross(axis, someOf(chart[axis]), across, colour);
+      return strength - rest;
+    }).reduce((sum, clear) => sum + clear),
+  );
+  return { colourOf, linesAcross: inColours[clearness.indexOf(Math.max(...clearness))] };
+}
+
+/** Sees lines in one of a picture's channels. */
+function linesIn(
+  image: PixelImage,
+  lattice: Lattice,
+  colourAt: (place: Place) => Rgb,
+  channel: number,
+): Ground['linesAcross'] {
   const lightOf = (axis: Axis) =>
     remembering(
-      (line: number) => lightAlong(image, lattice, axis, line),
+      (line: number) => lightAlong(image, lattice, axis, line, (rgb, at) => rgb[at + channel]),
       (line) => line,
     );
   const lights = { X: lightOf('X'), Y: lightOf('Y') };
-  const linesAcross: Ground['linesAcross'] = (axis, lines, across, colour) => {
+  return (axis, lines, across, colour) => {
     const along = lattice[other(axis)];
     const borders: Float32Array[] = [];
     for (const line of lines) {
@@ -65,21 +102,24 @@ export function groundOf(image: PixelImage, lattice: Lattice): Ground {
       const light = lights[axis](line);
       for (let i = 1; light && i < cells.length; i++) {
         const ground = colour ?? cells[i - 1];
-        if (isSameGround(cells[i - 1], ground) && isSameGround(cells[i], ground))
+        if (isAlike(cells[i - 1], ground) && isAlike(cells[i], ground))
           borders.push(aroundBorder(light, along, across[0] + i));
       }
     }
     return { borders: borders.length, ...laidOver(borders, along.pitch) };
   };
-  return {
-    colourOf: (axis, line, across) => commonest(cellsOf(axis, line, across).map(colourAt)),
-    linesAcross,
-  };
 }
 
-function commonest(colours: readonly Rgb[]): Rgb {
-  const alike = colours.map((colour) => colours.filter((other) => isSameGround(colour, other)).length);
-  return colours[alike.indexOf(Math.max(...alike))];
+/** Some lines of a span, and mostly the same ones when that changes a little. */
+export function someOf([first, last]: Span): number[] {
+  const every = Math.ceil((last - first + 1) / MOST);
+  return Array.from({ length: last - first + 1 }, (_, i) => first + i).filter((line) => line % every === 0);
+}
+
+function commonest(colours: readonly Rgb[]): { colour: Rgb; share: number } {
+  const alike = colours.map((colour) => colours.filter((other) => isAlike(colour, other)).length);
+  const most = Math.max(...alike);
+  return { colour: colours[alike.indexOf(most)], share: most / colours.length };
 }
 
 function meanColour({ rgb, w, h }: PixelImage, { X, Y }: Lattice, [column, row]: Place): Rgb {

@@ -10,28 +10,36 @@ import { settleWhereLinesEnd } from './lines-end.ts';
 const CELL = 24;
 const GRID: Box = { X: [3, 20], Y: [3, 16] };
 const LATTICE = { X: { pitch: CELL, origin: 0, count: 24 }, Y: { pitch: CELL, origin: 0, count: 20 } };
-const BLACK: Rgb = [20, 20, 20];
 
-/** A photographed screen's chart with a figure in it that touches the last row, and lines of some strength between its cells. */
-const photograph = (line: number) =>
+/** A photographed screen's chart with a figure that touches its last row; lines are darker than its paper by `line`. */
+const photograph = (line: Rgb, fadesFrom = -1) =>
   paint(24 * CELL, 20 * CELL, (x, y) => {
     const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
-    if (column >= 7 && column < 15 && row >= 9 && row <= 16) return BLACK;
+    if (column >= 7 && column < 15 && row >= 9 && row <= 16) return [20, 20, 20];
     const isInside = column >= 3 && x <= 21 * CELL && row >= 3 && y <= 17 * CELL;
     const isLine = isInside && (x % CELL === 0 || y % CELL === 0);
     const light = 210 + 14 * Math.sin(x / 1.9 + y / 4) + 9 * Math.sin(x / 3 - y / 2.1);
-    return [light, light, light].map((value) => (isLine ? value - line : value)) as unknown as Rgb;
+    const share = isLine ? Math.min(1, Math.max(0, (column - fadesFrom) / 4)) : 0;
+    return [light - share * line[0], light - share * line[1], light - share * line[2]];
   });
 
-test.each<[string, number, Box, Box]>([
-  ['takes off paper beside it', 30, { X: [1, 20], Y: [3, 18] }, GRID],
-  ['takes in cells that were missed', 30, { X: [5, 20], Y: [3, 15] }, GRID],
-  ['stays where it was found without any', 0, { X: [5, 20], Y: [2, 16] }, { X: [5, 20], Y: [2, 16] }],
-])(
-  'where lines end between a chart’s empty cells in moiré, its lattice %s',
-  async (_, line, found, expected) => {
-    const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-    const settled = await settleWhereLinesEnd(cell, photograph(line), LATTICE, found);
-    expect(settled).toEqual({ box: expected, isClear: line > 0 });
-  },
-);
+const GREY: Rgb = [30, 30, 30];
+const YELLOW: Rgb = [0, 0, 40];
+const NONE: Rgb = [0, 0, 0];
+
+test.each<[string, ReturnType<typeof photograph>, Box, Box]>([
+  ['loses the paper beside them', photograph(GREY), { X: [1, 20], Y: [3, 18] }, GRID],
+  ['gets the cells that were missed', photograph(GREY), { X: [5, 20], Y: [3, 15] }, GRID],
+  ['also where they show in one colour only', photograph(YELLOW), { X: [5, 20], Y: [3, 18] }, GRID],
+  ['stays where there are none', photograph(NONE), { X: [5, 20], Y: [2, 16] }, { X: [5, 20], Y: [2, 16] }],
+  ['stays where they fade away in bright light', photograph(GREY, 5), GRID, GRID],
+])('a chart whose empty cells have lines between them %s', async (_, picture, found, expected) => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  expect((await settleWhereLinesEnd(cell, picture, LATTICE, found)).box).toEqual(expected);
+});
+
+test('it surely ends where they do, but not where nothing shows its empty cells', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  expect(await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, GRID)).toMatchObject({ isClear: true });
+  expect(await settleWhereLinesEnd(cell, photograph(NONE), LATTICE, GRID)).toMatchObject({ isClear: false });
+});

@@ -1,37 +1,29 @@
+import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { readNumberedLine } from '../../rulers/numbered-lines.ts';
-import {
-  type Box,
-  cellsOf,
-  copyBox,
-  inward,
-  type Lattice,
-  other,
-  SIDES,
-  type Side,
-  type Span,
-} from '../axis.ts';
+import { type Box, cellsOf, copyBox, inward, type Lattice, other, SIDES, type Side } from '../axis.ts';
 import { geometryOf } from '../geometry.ts';
-import { type Ground, type GroundLines, groundOf, isSameGround } from './ground-lines.ts';
+import { type Ground, type GroundLines, groundOf, SAME_GROUND, someOf } from './ground-lines.ts';
 import { isChartLine } from './printed-codes.ts';
 
 /** Smaller cells leave no room between their lines, in pixels. */
 const SMALLEST = 16;
 /** Fainter lines, in levels of brightness, tell nothing, nor do those that stand out less from what else repeats in cells. */
 const FAINT = 3;
-const CLEAR = 2;
-/** Up to its end a grid's lines have nearly their usual strength; of what is less than the others, moiré may leave that. */
-const ALIKE = 0.85;
+const CLEAR = 1.8;
+/** Up to a grid's end its lines have at least this share of their usual strength; beyond it moiré leaves less than that one. */
+const ALIKE = 0.78;
 const REST = 0.4;
+/** Neither light nor a bend hides so much of a line. */
 const NONE = 0.1;
 /** So many lines of cells beside the one that is judged may be no more the chart's than that one. */
 const MARGIN = 2;
-/** More lines of cells tell no more. */
-const MOST = 16;
 /** Fewer borders tell nothing, nor do those of a line with fewer empty cells. */
 const ENOUGH = 5;
 const BARE = 0.3;
+/** The share of a line's cells that are most of them. */
+const MOSTLY = 0.5;
 
 /**
  * What a line of cells is, judged by the lines between the chart's cells of the same colour. One with fainter lines may be a
@@ -62,7 +54,7 @@ export async function settleWhereLinesEnd(
   const loc = geometryOf(lattice);
   const box = copyBox(found);
   const around: Surroundings = {
-    ground: groundOf(image, lattice),
+    ground: groundOf(image, lattice, found),
     box,
     holdsCodes: ({ axis }, line) => isChartLine(model, image, loc, cellsOf(axis, line, box[other(axis)])),
     isRuler: async ({ axis }, line) =>
@@ -102,7 +94,7 @@ async function isForeign(around: Surroundings, side: Side): Promise<boolean> {
   const belongs = judgeLine(around, side, line);
   if (belongs === 'fainter') return around.isRuler(side, line);
   // Cells of one colour may be beads, too, unless the page looks the same.
-  const isBare = belongs === 'foreign' || (belongs === 'page' && !changesGround(around, side));
+  const isBare = belongs === 'foreign' || (belongs === 'page' && stepOfGround(around, side) < SAME_GROUND);
   return isBare && !(await around.holdsCodes(side, line));
 }
 
@@ -119,23 +111,35 @@ async function growOut(around: Surroundings, side: Side, count: number): Promise
   }
 }
 
-/** Whether the outermost cells on a side surely are the chart's. */
+/** Whether the outermost cells on a side, which are no ruler, surely are the chart's. */
 function isLastLine(around: Surroundings, side: Side): boolean {
   const belongs = judgeLine(around, side, around.box[side.axis][side.end]);
-  return belongs === 'own' || (belongs === 'unknown' && changesGround(around, side));
+  return (
+    belongs === 'own' ||
+    belongs === 'fainter' ||
+    (belongs === 'unknown' && stepOfGround(around, side) >= SAME_GROUND)
+  );
 }
 
-/** Whether the cells beyond a side have another colour than most of the last ones. */
-function changesGround({ ground, box }: Surroundings, side: Side): boolean {
+/**
+ * How far the colour of most cells beyond a side lies from that of most of the last ones; not a number where moiré leaves no
+ * such colour.
+ */
+function stepOfGround({ ground, box }: Surroundings, side: Side): number {
   const { axis, end } = side;
-  const colourOf = (line: number) => ground.colourOf(axis, line, box[other(axis)]);
-  return !isSameGround(colourOf(box[axis][end]), colourOf(box[axis][end] - inward(side)));
+  const last = box[axis][end];
+  const [here, beyond] = [last, last - inward(side)].map((line) =>
+    ground.colourOf(axis, line, box[other(axis)]),
+  );
+  return Math.min(here.share, beyond.share) < MOSTLY
+    ? Number.NaN
+    : colourDistance(here.colour, beyond.colour);
 }
 
 function judgeLine({ ground, box }: Surroundings, side: Side, line: number): Belongs {
   const { axis } = side;
   const across = box[other(axis)];
-  const colour = ground.colourOf(axis, line, across);
+  const { colour } = ground.colourOf(axis, line, across);
   const own = ground.linesAcross(axis, [line], across, colour);
   if (own.borders < Math.max(ENOUGH, BARE * (across[1] - across[0]))) return 'unknown';
   const inside = someOf(box[axis]).filter((inner) => (inner - line) * inward(side) > MARGIN);
@@ -150,13 +154,7 @@ function judgeLine({ ground, box }: Surroundings, side: Side, line: number): Bel
     return isOther ? 'page' : 'foreign';
   }
   if (isOther) return 'unknown';
-  return share > ALIKE ? 'own' : 'fainter';
+  return share > ALIKE && isLined(own) ? 'own' : 'fainter';
 }
 
 const isLined = ({ strength, rest }: GroundLines): boolean => strength >= Math.max(FAINT, CLEAR * rest);
-
-/** Some lines of a span, and mostly the same ones when that changes a little. */
-function someOf([first, last]: Span): number[] {
-  const every = Math.ceil((last - first + 1) / MOST);
-  return Array.from({ length: last - first + 1 }, (_, i) => first + i).filter((line) => line % every === 0);
-}

@@ -152,12 +152,13 @@ function lookAlong(
   };
 }
 
-/** How bright a line of cells is from place to place; null when it reaches out of the picture. */
+/** How bright a line of cells is from place to place, as a whole or in one colour; null when it reaches out of the picture. */
 export function lightAlong(
   { rgb, w, h }: PixelImage,
   lattice: Lattice,
   axis: Axis,
   line: number,
+  levelAt = luma709,
 ): Float32Array | null {
   const { origin, pitch, count } = lattice[axis];
   if (line < 0 || line >= count) return null;
@@ -167,7 +168,7 @@ export function lightAlong(
   if (from < 0 || to >= acrossSize) return null;
   const light = new Float32Array(size);
   for (let across = from; across <= to; across++) {
-    for (let i = 0; i < size; i++) light[i] += luma709(rgb, (across * acrossStep + i * step) * 3);
+    for (let i = 0; i < size; i++) light[i] += levelAt(rgb, (across * acrossStep + i * step) * 3);
   }
   return light.map((sum) => sum / (to - from + 1));
 }
