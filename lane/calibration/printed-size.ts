@@ -4,6 +4,7 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { PerAxis } from '../lattice/axis.ts';
 import { endsOnBarePaper, endsOnGrid, movedOntoGrid } from '../lattice/edges/open-end.ts';
 import { fitsCodes, hasCodesBeside, reachCodes } from '../lattice/edges/printed-codes.ts';
+import { gridOf } from '../lattice/geometry.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
 import { dividedAs, sizedAs, withSingleCells } from './title-size.ts';
@@ -107,7 +108,7 @@ async function printedSizes(
   const byRulers = isPhoto ? await sizeByRulers(model, image, loc) : beside;
   // Misread rulers may leave too few cells for the beads that the title counts.
   const holdsAll = byRulers !== null && byRulers.loc.cols * byRulers.loc.rows >= (title?.total ?? 0);
-  const counted = holdsAll ? byRulers : null;
+  const counted = holdsAll && !(isPhoto && isTensOff(byRulers.loc, loc)) ? byRulers : null;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
   if (title) {
     const reached = await reachCodes(model, image, loc, title);
@@ -116,6 +117,15 @@ async function printedSizes(
   }
   return counted && !isSilent(counted, loc, isPhoto) ? [asTold(counted)] : [];
 }
+
+/** Of blurred numbers only the last digits can be read, and those come again ten cells further on. */
+const isTensOff = (counted: GridGeometry, found: GridGeometry): boolean =>
+  (['X', 'Y'] as const).some((axis) => {
+    const { [axis]: now } = gridOf(found);
+    const { [axis]: next } = gridOf(counted);
+    const first = Math.round((next.origin - now.origin) / now.pitch);
+    return [first, first + next.count - now.count].some((off) => off !== 0 && off % 10 === 0);
+  });
 
 /**
  * Rulers that only tell where the grid begins bear nothing out; photographed ones that tell no whole axis were misread, and
