@@ -17,8 +17,11 @@ const printedBlack = () => {
   return cell;
 };
 
+const roundedBlack = () => emptyCell(BLACK).map((value, i) => (i < 6 ? 145 : value));
+
 test.each([
   ['black beads without visible print get their code', WHITE, emptyCell(BLACK), 'H7'],
+  ['so do those with rounded corners', WHITE, roundedBlack(), 'H7'],
   ['where others show white print, black cells are no beads', WHITE, printedBlack(), null],
   ['on black paper they are empty', BLACK, emptyCell(BLACK), null],
   ['on a dark page whose empty cells aren’t black they are beads', GREY, emptyCell(BLACK), 'H7'],

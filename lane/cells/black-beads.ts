@@ -3,7 +3,7 @@ import type { Rgb } from '../colour/lab.ts';
 import { luma601 } from '../image/luma.ts';
 import type { CellPatch } from '../image/types.ts';
 import type { CellCodes } from './cell-codes.ts';
-import { isPlain } from './crop.ts';
+import { isBlank, isPlain } from './crop.ts';
 import { type CellLogits, storeKnown } from './logits.ts';
 
 /** No other bead is as dark … */
@@ -40,9 +40,10 @@ export function nameBlackBeads(
   const places = isDark ? inner : [...codes.keys()];
   if (isDark && places.filter(isEmpty).length < ENOUGH) return;
   const black = places.filter(isBlack);
-  const plain = black.filter((i) => isPlain(cells[i], colours[i]));
-  if (plain.length < NEARLY_ALL * black.length) return;
-  for (const i of plain) {
+  // Their corners may be rounded.
+  const unprinted = black.filter((i) => isBlank(cells[i], colours[i]));
+  if (unprinted.length < NEARLY_ALL * black.length) return;
+  for (const i of unprinted) {
     codes[i] = printedCode(letter, number, false);
     if (logits) storeKnown(logits, i, letter, number);
   }
