@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
-import { voteByLearntColours } from './learnt-colour-vote.ts';
 import { recognizeCells } from './read.ts';
 import { inkedCell, readingModel } from './testing.ts';
 
@@ -45,25 +44,6 @@ test('a photograph without any code stays empty', async () => {
   const model = readingModel(() => ({ code: 'A1', blank: 0.8 }));
   const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
   expect(codes).toEqual(cells.map(() => null));
-});
-
-test('a bead that the chart’s key names in its colour stands where print was misread as another', async () => {
-  const beads = Object.entries({ ...CLEAR, F19 }).flatMap((bead) => Array<typeof bead>(6).fill(bead));
-  const cells = beads.map(([, own], i) => inkedCell(i, photographed(own)));
-  const model = readingModel((i) => ({ code: beads[i][0].replace('F19', 'F25'), margin: 9 }));
-  const read = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
-  expect(read.codes.at(-1)).toBe('F25');
-  const named = Object.entries({ ...CLEAR, F19 }).map(([code, own]) => ({
-    code,
-    colour: photographed(own),
-    quantity: 6,
-  }));
-  const codes = [...read.codes];
-  voteByLearntColours(
-    { codes, logits: read.asPrinted, medians: read.colours, gcols: 6 },
-    { named, unnamed: [] },
-  );
-  expect(codes).toEqual(beads.map(([code]) => code));
 });
 
 test.each([

@@ -1,7 +1,3 @@
-import { sum } from '../../cells/correct/declared.ts';
-import type { PrintedKey } from '../../cells/key-beads.ts';
-import { voteByLearntColours } from '../../cells/learnt-colour-vote.ts';
-import { copyOf } from '../../cells/logits.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { type LegendEntry, readQuantity } from '../../legend/entry.ts';
@@ -14,6 +10,7 @@ import type { BlockLegend } from '../../legend/scan/scan.ts';
 import { onWhitePaper } from '../../legend/white-paper.ts';
 import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
+import { voteWithKey } from './vote-with-key.ts';
 
 type Counts = ReadonlyMap<string, number>;
 
@@ -24,7 +21,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const loc = { ...grid.loc, rows: grid.rows };
   const model = sessions.legendLine;
   const print = model && (await readPrint(model, picture, loc, framed));
-  if (print) voteAgain(grid, keyByItself(print));
+  if (print) voteWithKey(grid, keyByItself(print));
   const counts = countCodes(grid);
   // What a person framed is the key, whatever was read in the grid.
   const isKey = (codes: readonly string[]) =>
@@ -46,32 +43,6 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const keys = Object.keys(declared);
   const isWhole = explained(keys, counts) >= 0.97;
   if (grid.wm && isWhole && !ctx.setting('WM_TAIL_OFF')) sweepWatermark(grid, new Set(keys), counts);
-}
-
-/** Where a key's quantities are those of the grid but for so many, the grid was read right. */
-const MAX_ASTRAY = 0.01;
-/** Fewer beads with a printed quantity say nothing of the rest. */
-const MIN_COUNTED = 0.5;
-
-/**
- * A photograph's key can be read where the much smaller codes in its cells can't: knowing it, cells of one colour agree on
- * their code once more.
- */
-function voteAgain(grid: RunGrid, key: PrintedKey | null): void {
-  const { asPrinted, logits, codes, colours, loc } = grid;
-  if (!key || !asPrinted || !logits || addsUp(key, countCodes(grid))) return;
-  grid.logits = { ...copyOf(asPrinted), B: logits.B };
-  voteByLearntColours({ codes, logits: grid.logits, medians: colours, gcols: loc.cols }, key);
-}
-
-function addsUp({ named }: PrintedKey, counts: Counts): boolean {
-  let [printed, astray] = [0, 0];
-  for (const { code, quantity } of named) {
-    if (quantity === null) continue;
-    printed += quantity;
-    astray += Math.abs(quantity - (counts.get(code) ?? 0));
-  }
-  return printed >= MIN_COUNTED * sum(counts.values()) && astray <= MAX_ASTRAY * printed;
 }
 
 export function countCodes({ codes, loc, rows }: RunGrid): Counts {

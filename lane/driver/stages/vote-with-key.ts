@@ -1,0 +1,52 @@
+import { countCells, sum } from '../../cells/correct/declared.ts';
+import type { PrintedKey } from '../../cells/key-beads.ts';
+import { voteByLearntColours } from '../../cells/learnt-colour-vote.ts';
+import { type CellLogits, copyOf, readMargin } from '../../cells/logits.ts';
+import { EXPLAINS, explained } from '../../legend/explained.ts';
+import type { RunGrid } from '../state.ts';
+
+type Counts = ReadonlyMap<string, number>;
+
+/**
+ * A photograph's key can be read where the much smaller codes in its cells can't: knowing it, cells of one colour agree on
+ * their code once more.
+ */
+export function voteWithKey(grid: RunGrid, key: PrintedKey | null): void {
+  const { asPrinted, logits, codes, colours, loc } = grid;
+  if (!key || !asPrinted || !logits || addsUp(key, countCells(codes)) || isPart(key, grid, asPrinted)) return;
+  grid.logits = { ...copyOf(asPrinted), B: logits.B };
+  voteByLearntColours({ codes, logits: grid.logits, medians: colours, gcols: loc.cols }, key);
+}
+
+/** Where a key's quantities are those of the grid but for so many, the grid was read right. */
+const MAX_ASTRAY = 0.01;
+/** Fewer beads with a printed quantity say nothing of the rest. */
+const MIN_COUNTED = 0.5;
+
+function addsUp({ named }: PrintedKey, counts: Counts): boolean {
+  let [printed, astray] = [0, 0];
+  for (const { code, quantity } of named) {
+    if (quantity === null) continue;
+    printed += quantity;
+    astray += Math.abs(quantity - (counts.get(code) ?? 0));
+  }
+  return printed >= MIN_COUNTED * sum(counts.values()) && astray <= MAX_ASTRAY * printed;
+}
+
+/** A code that leads by so much is hardly misread. */
+const CLEAR = 5;
+/** Fewer clear cells say nothing against a key. */
+const ENOUGH = 0.25;
+
+/** Whether most of a key was missed: it lacks codes that can clearly be read in the grid. */
+function isPart({ named }: PrintedKey, { codes }: RunGrid, { L, N }: CellLogits): boolean {
+  const clear = countCells(codes.map((code, i) => (code && readMargin(L, N, i) >= CLEAR ? code : null)));
+  const isKnown = sum(clear.values()) >= ENOUGH * codes.filter(Boolean).length;
+  return (
+    isKnown &&
+    explained(
+      named.map(({ code }) => code),
+      clear,
+    ) < EXPLAINS
+  );
+}
