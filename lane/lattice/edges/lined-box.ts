@@ -232,15 +232,18 @@ export function hasLinedPaper(image: PixelImage, loc: GridGeometry): boolean | n
 
 /** Whether lines run on between neighbours without print; null when there are too few to tell. */
 function hasInnerLines(grid: LinedGrid, box: Box): boolean | null {
+  // The cells of a single column only meet above and below.
+  const axis: Axis = box.X[0] < box.X[1] ? 'X' : 'Y';
+  const borders = axis === 'X' ? grid.columns : grid.rows;
   let pairs = 0;
   let lined = 0;
-  for (let row = box.Y[0]; row <= box.Y[1]; row++) {
+  for (let across = box[other(axis)][0]; across <= box[other(axis)][1]; across++) {
     let wasPlain = false;
-    for (let column = box.X[0]; column <= box.X[1]; column++) {
-      const plain = grid.isPlain(column, row);
+    for (let line = box[axis][0]; line <= box[axis][1]; line++) {
+      const plain = axis === 'X' ? grid.isPlain(line, across) : grid.isPlain(across, line);
       if (plain && wasPlain) {
         pairs++;
-        lined += Number(grid.columns.at(column, row) >= grid.least);
+        lined += Number(borders.at(line, across) >= grid.least);
       }
       wasPlain = plain;
     }

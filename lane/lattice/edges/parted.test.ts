@@ -12,7 +12,7 @@ const LATTICE = { X: cells, Y: cells };
 const BOTH: Box = { X: [2, 27], Y: [2, 20] };
 
 /** A figure in the middle of each of two grids, the second of which begins at a column; lines end where the first one does. */
-const page = (secondFrom: number, hasLines = true, isChecked = false) =>
+const page = (secondFrom: number, hasLines = true, isChecked = false, isDotted = false) =>
   paint(30 * CELL, 30 * CELL, (x, y) => {
     const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
     const isOn = (from: number, to: number) => column >= from && column <= to && row >= 2 && row <= 20;
@@ -20,6 +20,7 @@ const page = (secondFrom: number, hasLines = true, isChecked = false) =>
     if (isBead) return x % CELL > 12 ? CODE : BEAD;
     const isLined = hasLines && (isOn(2, 10) || isOn(secondFrom, 27));
     if (isLined && (x % CELL === 0 || y % CELL === 0)) return [190, 190, 190];
+    if (isDotted && Math.hypot((x % CELL) - 10, (y % CELL) - 10) < 2) return [236, 236, 236];
     return isChecked && (column + row) % 2 ? [238, 238, 238] : WHITE;
   });
 
@@ -37,6 +38,7 @@ test.each([
   ['on one grid', page(11)],
   ['without a grid', page(14, false)],
   ['on a checked ground', page(14, true, true)],
+  ['on a grid with dots in its empty cells', page(11, true, false, true)],
 ])('two figures %s belong together', (_, picture) => {
   expect(findLargerPart(picture, LATTICE, BOTH)).toBeNull();
 });

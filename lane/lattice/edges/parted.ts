@@ -31,8 +31,12 @@ export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): B
         (place, i) => i % every > 0 || isPlainCell(image, lattice, ...place),
       );
     // Some cells tell that most lines hold print, and lines between them that most others are the chart's.
+    // Dots in empty cells hide the lines from whoever looks along a whole row.
+    const isLined = (line: number) =>
+      isEmptyLine(image, lattice, box, axis, line) ||
+      hasLinedPaper(image, cutOut(lattice, { ...box, [axis]: [line, line] })) === true;
     const gap = findInner(box[axis], (line) => isBare(line, FEW)).filter(
-      (line) => !isEmptyLine(image, lattice, box, axis, line) && isBare(line, 1) && isPaper(axis, line),
+      (line) => !isLined(line) && isBare(line, 1) && isPaper(axis, line),
     );
     if (!gap.length) continue;
     const [first, last] = box[axis];
