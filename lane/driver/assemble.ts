@@ -1,3 +1,4 @@
+import { countCells, weighCounts } from '../cells/correct/declared.ts';
 import { beadName } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import { cornersMoved, latticeMoved } from '../image/straighten.ts';
@@ -55,8 +56,18 @@ const correctionsOf = (reports: RecognitionRun['reports']): Corrections =>
   );
 
 /** Whether grid and key contradict each other, or one of them is a guess. */
-const isDoubtful = ({ legend, reports, route, undeclared }: RecognitionRun): boolean =>
-  legend.declared === null ||
-  (route === null && undeclared > 0.15) ||
-  reports.consensus !== undefined ||
-  route === 'legend-sum-guard';
+const isDoubtful = (run: RecognitionRun): boolean =>
+  run.legend.declared === null ||
+  (run.route === null && run.undeclared > 0.15) ||
+  run.reports.consensus !== undefined ||
+  run.route === 'legend-sum-guard' ||
+  isMiscounted(run);
+
+/** On charts that were read well, hardly a colour's beads are more or fewer than its printed quantity. */
+const MAX_ASTRAY = 0.03;
+
+function isMiscounted({ grid, legend: { declared, printed: codes } }: RecognitionRun): boolean {
+  const quantities = [...codes].map((code) => [code, declared?.[code] ?? 0] as const);
+  const { printed, astray } = weighCounts(quantities, countCells(grid.codes));
+  return astray > MAX_ASTRAY * printed;
+}

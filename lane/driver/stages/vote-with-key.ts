@@ -1,4 +1,4 @@
-import { countCells, sum } from '../../cells/correct/declared.ts';
+import { countCells, sum, weighCounts } from '../../cells/correct/declared.ts';
 import type { PrintedKey } from '../../cells/key-beads.ts';
 import { voteByLearntColours } from '../../cells/learnt-colour-vote.ts';
 import { type CellLogits, copyOf, readMargin } from '../../cells/logits.ts';
@@ -24,12 +24,10 @@ const MAX_ASTRAY = 0.01;
 const MIN_COUNTED = 0.5;
 
 function addsUp({ named }: PrintedKey, counts: Counts): boolean {
-  let [printed, astray] = [0, 0];
-  for (const { code, quantity } of named) {
-    if (quantity === null) continue;
-    printed += quantity;
-    astray += Math.abs(quantity - (counts.get(code) ?? 0));
-  }
+  const quantities = named.flatMap(({ code, quantity }) =>
+    quantity === null ? [] : [[code, quantity] as const],
+  );
+  const { printed, astray } = weighCounts(quantities, counts);
   return printed >= MIN_COUNTED * sum(counts.values()) && astray <= MAX_ASTRAY * printed;
 }
 
