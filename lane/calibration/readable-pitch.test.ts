@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { latticeTurned, quarterTurned } from '../image/quarter-turn.ts';
 import { softened } from '../image/soften.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { nodeHost } from '../node/host.ts';
@@ -44,6 +45,13 @@ test('so is one on a dim, blurred photograph, where some codes can be read', asy
   const halfOff = { ...lattice, originX: lattice.originX - 11, originY: lattice.originY - 11 };
   const found = await findReadable(await openModel(), dim, halfOff, locateAgain);
   expect(Math.abs((found?.originX ?? 0) - lattice.originX)).toBeLessThan(4);
+});
+
+test('and one on a photograph that lies on its side', async () => {
+  const onSide = { ...chart, ...quarterTurned(chart, 1) };
+  const right = latticeTurned(lattice, chart, 1);
+  const wrong = { ...right, pitchX: 11, pitchY: 11, cols: 2 * right.cols, rows: 2 * right.rows };
+  expect(await findReadable(await openModel(), onSide, wrong, async () => right)).toBe(right);
 });
 
 test('a lattice surely on its lines stays where codes stand in the corners of their cells', async () => {

@@ -7,7 +7,7 @@ import { settleOnCodes } from './calibrate.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
-import { readingClearness } from './reading-direction.ts';
+import { quartersToUpright, readingClearness } from './reading-direction.ts';
 
 /** Codes are less clear where a lattice cuts through them. */
 const UNREADABLE = 0.3;
@@ -52,6 +52,8 @@ export async function findReadable(
   for (const opts of [...other, ...likely]) {
     const found = await locateAgain(opts);
     if (!isLattice(found)) continue;
+    // Codes may stand on their side.
+    if (await quartersToUpright(model, image, found, false)) return found;
     const onCodes = await settleOrigin(model, image, found);
     const clear = await readingClearness(model, image, onCodes);
     if (clear > clearest) [best, clearest] = [onCodes, clear];

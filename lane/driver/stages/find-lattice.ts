@@ -57,7 +57,8 @@ async function makeReadable(ctx: EngineContext, run: RecognitionRun, loc: GridGe
   const { picture, sessions } = run;
   const onSharp = picture.taken ? [{ soft: picture }] : [];
   const locateAgain = locatorOf(ctx, sessions, picture);
-  return (await findReadable(sessions.cell, picture, loc, locateAgain, onSharp)) ?? loc;
+  const readable = await findReadable(sessions.cell, picture, loc, locateAgain, onSharp);
+  return readable ? setUpright(ctx, run, readable) : loc;
 }
 
 async function layFlat(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<Located> {
