@@ -4,7 +4,7 @@ import type { PossibleBead } from './key-beads.ts';
 import { bestClass } from './model.ts';
 
 /** The model is often surer of what it misreads than colours are of it. */
-const PRINT = 0.7;
+const PRINT = 0.8;
 /** Colour alone never weighs more than this against print. */
 const MAX_OBJECTION = 8;
 /** How far colours may lie from what is expected, in levels: at first, and at least. */
