@@ -95,16 +95,10 @@ class Cell:
         return CellNet(self.side)
 
     def examples(self, seed):
-        self.hard = []
         return Examples(self.exporter, seed, keep=60000 * SIDE // self.side, fresh=15)
 
     def loss(self, net, examples, random):
-        # Some of those that were read badly are shown again. What is misread then, too, isn't kept for it: else cells
-        # that nobody can read would pile up.
-        again = min(self.batch // 4, len(self.hard) // 8)
-        new = examples.draw(random, self.batch - again)
-        records = np.stack(new + [self.hard[i] for i in random.integers(0, max(1, len(self.hard)), again)])
-        cells, (kind, letter, number, two_digits, clear) = unpack(records)
+        cells, (kind, letter, number, two_digits, clear) = unpack(np.stack(examples.draw(random, self.batch)))
         if self.coloured and random.random() < 0.08:
             cells = 1 - cells
         if self.coloured and random.random() < 0.3:
@@ -128,8 +122,6 @@ class Cell:
             + (code * 1.5 + blank * 0.6) * entropy(blanks, blank.long())
         )
         length = code * functional.cross_entropy(lengths, two_digits, reduction='none', label_smoothing=0.1)
-        misread = (loss.detach().numpy() > 0.5) & (clear.numpy() >= 100)
-        self.hard = (self.hard + [record for record, is_misread in zip(new, misread) if is_misread])[-4000:]
         return loss.mean() + 0.3 * length.mean()
 
     def figures(self, net, records):

@@ -77,6 +77,7 @@ export async function bench(): Promise<void> {
   await benchCells(models.cell, 'exported', 99.9);
   await benchCells(models.cell, 'passed around', 99);
   await benchCells(models.cell, 'photographed', 97);
+  await benchCells(models.cell, 'on paper', 97);
   await benchCells(models.cell, 'monitor', 97);
   await benchLegend(models.cellLegend);
 }

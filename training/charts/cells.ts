@@ -17,6 +17,7 @@ const ROOM = 0.92;
 function fitCode(ctx: SKRSContext2D, look: Look) {
   let size = look.codeSize * look.pitch;
   ctx.font = cssFont(look.face, size);
+  ctx.letterSpacing = `${look.letterSpacing * size}px`;
   const width = ctx.measureText('M28').width;
   if (width > ROOM * look.pitch) size *= (ROOM * look.pitch) / width;
   ctx.font = cssFont(look.face, size);
@@ -51,6 +52,7 @@ export function drawCells(
   }
   // After all beads: a code may reach over its own.
   if (look.printed) drawCodes(ctx, look, pattern, x0, y0, baseline);
+  ctx.letterSpacing = '0px';
   if (look.lines) drawLines(ctx, look, look.lines, x0, y0);
   if (!look.printed) return null;
   return {
@@ -74,7 +76,7 @@ export function drawCells(
 
 /** What a code stands on. */
 const groundOf = (colour: Rgb, { cell, middle }: Look): Rgb =>
-  cell === 'ring' ? mix(colour, WHITE, middle.white) : colour;
+  cell === 'ring' || cell === 'label' ? mix(colour, WHITE, middle.white) : colour;
 
 const outlineOn = (ground: Rgb, look: Look): Rgb => (lumaOf(inkOn(ground, look)) > 128 ? BLACK : WHITE);
 
@@ -125,15 +127,21 @@ function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: num
     disc(look.middle.radius * Math.min(w, h));
     return;
   }
-  if (look.cell === 'square') {
-    ctx.fillRect(x, y, w, h);
+  if (look.cell === 'gutter') {
+    // Wide gutters come with rounded corners.
+    const free = Math.max(1, Math.round((look.pitch * look.gutter) / 2));
+    ctx.beginPath();
+    ctx.roundRect(x + free, y + free, w - 2 * free, h - 2 * free, 2 * (free - 1));
+    ctx.fill();
     return;
   }
-  // Wide gutters come with rounded corners.
-  const free = Math.max(1, Math.round((look.pitch * look.gutter) / 2));
-  ctx.beginPath();
-  ctx.roundRect(x + free, y + free, w - 2 * free, h - 2 * free, 2 * (free - 1));
-  ctx.fill();
+  ctx.fillRect(x, y, w, h);
+  if (look.cell === 'label') {
+    ctx.fillStyle = css(groundOf(colour, look));
+    const halfH = look.middle.radius * look.pitch;
+    const halfW = Math.min((ROOM / 2) * look.pitch, halfH + 0.45 * look.codeSize * look.pitch);
+    ctx.fillRect(x + w / 2 - halfW, y + h / 2 - halfH, 2 * halfW, 2 * halfH);
+  }
 }
 
 function drawEmpty(ctx: SKRSContext2D, { empty, pitch }: Look, x: number, y: number, w: number, h: number) {

@@ -40,7 +40,7 @@ export function heldOutFaces(): Face[] {
 const COMMON =
   /^(DejaVu Sans|Liberation Sans|Nimbus Sans|TeX Gyre Heros|Roboto|Open Sans|Lato|Noto Sans|Noto Sans CJK SC|Noto Sans CJK JP|NanumGothic|WenQuanYi Micro Hei|WenQuanYi Zen Hei|Inter|VL Gothic|IPAexGothic|BIZ UDPGothic|Mplus 1p)$/;
 /** Symbols and other scripts, and programmers' faces, whose crossed-out 0 looks like the 8 of all others. */
-const UNFIT = /^noto|^d050000l|symbol|math|emoji|music|mono|code|coding|hack|inconsolata/i;
+const UNFIT = /^noto|^d050000l|symbol|math|emoji|music|code|coding|hack|inconsolata/i;
 
 /** All upright faces at hand that charts might be printed with, common ones several times. */
 export function trainingFaces(): Face[] {

@@ -53,6 +53,8 @@ export interface Look {
   padded: boolean;
   /** Height of the code's font, as a share of the pitch. */
   codeSize: number;
+  /** Added between a code's characters, as a share of the font's height. */
+  letterSpacing: number;
   /** From one code to the next, in cells: with anything but 1 the print runs away from its beads. */
   codeStep: { x: number; y: number };
   /** From this brightness of the bead on its code is dark. */
@@ -61,9 +63,9 @@ export interface Look {
   inkStrength: number;
   /** How far each character's outline of the opposite brightness reaches, as a share of the font's height. */
   outline: number;
-  /** Rings are beads with a bright middle, where the code stands. */
-  cell: 'square' | 'gutter' | 'round' | 'ring';
-  /** A ring's middle: how far it reaches, as a share of the cell, and how bright it is. 1 is white. */
+  /** Rings and labels have a bright middle, where the code stands. */
+  cell: 'square' | 'gutter' | 'round' | 'ring' | 'label';
+  /** A ring's or a label's middle: how far it reaches, as a share of the cell, and how bright it is. 1 is white. */
   middle: { radius: number; white: number };
   /** The share of a cell that lies free between beads with a gutter. */
   gutter: number;
@@ -184,6 +186,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
     printed: random.chance(0.88),
     padded: random.chance(0.25),
     codeSize: random.between(0.34, 0.6),
+    letterSpacing: 0,
     codeStep: { x: 1, y: 1 },
     darkInkFrom: random.between(100, 165),
     inkStrength: random.chance(0.7) ? 1 : random.between(0.5, 1),
@@ -224,7 +227,7 @@ export function chooseLook(random: Random, faces: readonly Face[], wish: Partial
   return look;
 }
 
-/** Codes with an outline, mostly white on every bead; or beads drawn as rings around their code. */
+/** Codes with an outline, mostly in one ink on every bead; or beads drawn as rings around their code. */
 export function chooseRareCells(random: Random): Partial<Look> {
   if (random.chance(0.3)) {
     const radius = random.between(0.27, 0.38);
@@ -234,8 +237,20 @@ export function chooseRareCells(random: Random): Partial<Look> {
   return {
     cell: 'square',
     outline: random.between(0.06, 0.16),
-    ...(random.chance(0.7) && { darkInkFrom: 256 }),
+    ...(random.chance(0.7) && { darkInkFrom: random.pick([0, 256]) }),
   };
+}
+
+/**
+ * Small codes that leave most of their cell free, with an outline or on a label of their own. They stand in its middle: a
+ * model that has learnt others, too, tells a shifted lattice less surely.
+ */
+export function chooseSmallCodes(random: Random): Partial<Look> {
+  const codeSize = random.between(0.24, 0.4);
+  const kind = random.weighted({ plain: 35, outlined: 45, label: 20 });
+  if (kind === 'outlined') return { codeSize, ...chooseRareCells(random) };
+  if (kind === 'plain') return { cell: 'square', codeSize };
+  return { cell: 'label', codeSize, middle: { radius: codeSize * random.between(0.5, 0.8), white: 1 } };
 }
 
 const clamp = (value: number, low: number, high: number) => Math.round(Math.max(low, Math.min(high, value)));

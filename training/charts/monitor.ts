@@ -7,6 +7,7 @@ import { cssFont, type Face } from './fonts.ts';
 import { chooseLight, relight } from './photo.ts';
 import { blur, canvasOf, pixelsOf, recompress } from './pixels.ts';
 import type { Random } from './random.ts';
+import { channelAt, develop } from './sensor.ts';
 import type { Chart } from './truth.ts';
 import { moveTruth } from './wear.ts';
 
@@ -113,9 +114,6 @@ function drawDesktop(random: Random, face: Face, chart: PixelImage) {
   return { screen: pixelsOf(ctx), x, y };
 }
 
-/** The colour that a camera's pixel sees: green on every other one, red and blue between them. */
-const channelAt = (u: number, v: number): number => ((u & 1) === (v & 1) ? 1 : v & 1 ? 0 : 2);
-
 /** What each pixel of the camera gets of the screen's red, green and blue stripes and the dark gaps between them. */
 function expose(
   random: Random,
@@ -166,25 +164,4 @@ function raysAround(
     rays.set([rayX - x, rayY - y], 2 * ray);
   }
   return rays;
-}
-
-/** Gives each pixel the two colours that it didn't see from its neighbours. */
-function develop(sensor: Float32Array, w: number, h: number): PixelImage {
-  const rgb = new Uint8Array(w * h * 3);
-  for (let v = 1; v < h - 1; v++) {
-    for (let u = 1; u < w - 1; u++) {
-      const sums = [0, 0, 0];
-      const weights = [0, 0, 0];
-      for (let dv = -1; dv <= 1; dv++) {
-        for (let du = -1; du <= 1; du++) {
-          const channel = channelAt(u + du, v + dv);
-          const weight = (2 - Math.abs(du)) * (2 - Math.abs(dv));
-          sums[channel] += weight * sensor[(v + dv) * w + u + du];
-          weights[channel] += weight;
-        }
-      }
-      for (let i = 0; i < 3; i++) rgb[(v * w + u) * 3 + i] = sums[i] / weights[i];
-    }
-  }
-  return { rgb, w, h };
 }

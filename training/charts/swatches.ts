@@ -1,9 +1,10 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import { BEADS, type Bead, mix, WHITE } from './colours.ts';
 import type { Face } from './fonts.ts';
-import { chooseLook, chooseRareCells, type LegendKind, type Look } from './look.ts';
+import { chooseLook, chooseRareCells, chooseSmallCodes, type LegendKind, type Look } from './look.ts';
 import { photographScreen } from './monitor.ts';
 import { drawPage } from './page.ts';
+import { photographPrint } from './paper.ts';
 import type { Random } from './random.ts';
 import type { Chart } from './truth.ts';
 import { passAround, photographed, rescaled } from './wear.ts';
@@ -37,7 +38,9 @@ function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look
     legend: 'none',
     title: false,
     screen: false,
-    ...(random.chance(0.16) && chooseRareCells(random)),
+    letterSpacing: random.chance(0.2) ? random.between(-0.04, 0.2) : 0,
+    ...(random.chance(0.12) && chooseRareCells(random)),
+    ...(random.chance(0.25) && chooseSmallCodes(random)),
     ...wish,
   });
   const emptyShare = random.pick([0.04, 0.1, 0.3]);
@@ -48,7 +51,7 @@ function drawSwatches(random: Random, faces: readonly Face[], wish: Partial<Look
 }
 
 /** How charts reach the engine, and how many come each way. */
-export const WAYS = { exported: 12, 'passed around': 38, photographed: 30, monitor: 20 };
+export const WAYS = { exported: 10, 'passed around': 32, photographed: 14, 'on paper': 24, monitor: 20 };
 export type Way = keyof typeof WAYS;
 
 /** Swatches as they reach the engine, with cells of `size` pixels or of all sizes that codes are still printed in. */
@@ -69,7 +72,8 @@ export function sentSwatches(
     return passAround(random, passAround(random, drawn, scale * between), 1 / between);
   }
   const camera = random.size(0.8, 1.8);
-  const photo = photographed(random, rescaled(drawn, scale * camera, 'high'));
+  const photograph = way === 'on paper' ? photographPrint : photographed;
+  const photo = photograph(random, rescaled(drawn, scale * camera, 'high'));
   return passAround(random, photo, 1 / camera);
 }
 

@@ -61,7 +61,7 @@ export function* cellsOf(
     }
     const clear = legibility(print, code);
     // What nobody can read teaches little but to guess.
-    if (plain || random.chance((0.85 - clear) / 0.3)) continue;
+    if (plain || random.chance((0.75 - clear) / 0.3)) continue;
     const letter = LETTERS.indexOf(code[0]);
     const number = Number(code.slice(1));
     yield [
