@@ -1,3 +1,4 @@
+import { frameOf } from '../../lane/image/jpeg-frame.ts';
 import { type OwnReading, readOnPhone } from './lane/read-on-phone.ts';
 
 let latest: AbortController | undefined;
@@ -76,9 +77,9 @@ export async function readLegend(uri: string, lattice: string, box: string): Pro
   }
 }
 
-/** The engine knows JPEG and plain PNG only, while albums hold WebP, palettes and clear grounds: those go as they look. */
+/** The engine knows plain JPEG and PNG only, while albums hold WebP, palettes and clear grounds: those go as they look. */
 export async function readable(picture: Blob): Promise<Blob> {
-  if (picture.type === 'image/jpeg' || (await isPlainPng(picture))) return picture;
+  if ((await isPlainJpeg(picture)) || (await isPlainPng(picture))) return picture;
   const shown = await createImageBitmap(picture).catch(() => null);
   if (!shown) return picture;
   const canvas = new OffscreenCanvas(shown.width, shown.height);
@@ -87,6 +88,17 @@ export async function readable(picture: Blob): Promise<Blob> {
   context.fillRect(0, 0, shown.width, shown.height);
   context.drawImage(shown, 0, 0);
   return canvas.convertToBlob();
+}
+
+/** Files for a print shop have the colours of its inks. */
+async function isPlainJpeg(picture: Blob): Promise<boolean> {
+  if (picture.type !== 'image/jpeg') return false;
+  try {
+    return frameOf(new Uint8Array(await picture.arrayBuffer())).channels < 4;
+  } catch {
+    // What is wrong with it the engine says.
+    return true;
+  }
 }
 
 /** Three channels of eight bits, without interlacing. */

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import createDecoder, { type MozJPEGModule } from '@jsquash/jpeg/codec/dec/mozjpeg_dec.js';
+import { frameOf } from '../image/jpeg-frame.ts';
 import type { PixelImage } from '../image/types.ts';
 
 const codec = new WebAssembly.Module(
@@ -28,23 +29,10 @@ function startDecoder(remarks: string[]): MozJPEGModule {
 /** Other remarks are about spare bytes and odd headers, which many cameras write: the picture is whole. */
 const LOSS = /^Premature end|^Corrupt(?!.* extraneous bytes)/;
 
-/** Width and height from the frame header, so that a giant picture is refused before memory is spent on it. */
-function frameSize(file: Uint8Array): { w: number; h: number } {
-  let at = 2;
-  while (at + 9 < file.length) {
-    const marker = file[at + 1];
-    if (file[at] !== 0xff || marker === 0xff) at++;
-    else if (marker === 0x01 || (marker >= 0xd0 && marker <= 0xd9)) at += 2;
-    else if (marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc) {
-      return { h: (file[at + 5] << 8) | file[at + 6], w: (file[at + 7] << 8) | file[at + 8] };
-    } else at += 2 + ((file[at + 2] << 8) | file[at + 3]);
-  }
-  throw new Error('JPEG without a frame header');
-}
-
 /** The pixels as they are stored, or turned `upright` as the camera noted. */
 export function decodeJPEG(file: Uint8Array, maxBytes: number, upright = false): PixelImage {
-  const { w, h } = frameSize(file);
+  // A giant picture is refused before memory is spent on it.
+  const { w, h } = frameOf(file);
   if (w * h * 4 > maxBytes) throw new Error(`JPEG of ${w} × ${h} pixels exceeds the memory limit`);
   const remarks: string[] = [];
   let picture: ImageData | null;
