@@ -19,6 +19,7 @@ test.each([
   ['a peg', isRing, true],
   ['a dot', (x: number, y: number) => Math.hypot(x, y) < 0.2, true],
   ['a cross', (x: number, y: number) => Math.abs(Math.abs(x) - Math.abs(y)) < 0.1 && Math.abs(x) < 0.4, true],
+  ['a dash', (x: number, y: number) => Math.abs(y) < 0.07 && Math.abs(x) < 0.3, true],
   ['a code', isCode, false],
   [
     'a code in a ring',

@@ -19,14 +19,16 @@ const CORNER = 4;
 const FAINT = 0.2;
 /** A mark and the same turned by a quarter share nearly all they show; of a code's letters a good part lies elsewhere. */
 const TURNED = 0.2;
+/** What a dash shows lies no further above and below its middle on average; the smallest legible codes are higher. */
+const DASH = 1;
 /** A bead's ring outweighs the code in it. Marks lie as near to their middle as this, or are rings with nothing inside. */
 const SMALL = 5.5;
 const INSIDE = 0.6;
 const NOTHING = 0.05;
 
 /**
- * Empties the cells of codes that were read off what a chart draws into each empty cell: a peg, a dot or a cross. Those
- * look the same from all four sides, codes are wider than high.
+ * Empties the cells of codes that were read off what a chart draws into each empty cell: a peg, a dot, a dash or a
+ * cross. Those are flat or look the same from all four sides, codes are wider than high.
  */
 export function emptyMarked({ cells, medians, codes, logits }: CellRead): void {
   const groups = [...bucketsOf(codes, medians).values()].flatMap((bucket) =>
@@ -47,13 +49,14 @@ export function emptyMarked({ cells, medians, codes, logits }: CellRead): void {
 const meanOf = (cells: readonly CellPatch[]): CellPatch =>
   cells[0].map((_, i) => mean(cells.map((cell) => cell[i])));
 
-/** Whether what a cell shows looks the same once it is turned by a quarter around its own middle. */
+/** Whether what a cell shows is a dash, or looks the same once it is turned by a quarter around its own middle. */
 function isMark(cell: CellPatch): boolean {
   const ink = inkOf(cell);
   const sum = (weight: (i: number) => number) => ink.reduce((all, value, i) => all + value * weight(i), 0);
   const total = sum(() => 1);
   if (!total) return false;
   const [across, down] = [sum((i) => i % CELL) / total, sum((i) => Math.floor(i / CELL)) / total];
+  if (sum((i) => Math.abs(Math.floor(i / CELL) - down)) <= DASH * total) return true;
   const pixel = (x: number, y: number) => (x < 0 || y < 0 || x >= CELL || y >= CELL ? 0 : ink[y * CELL + x]);
   const at = (x: number, y: number) => {
     const [left, top] = [Math.floor(x), Math.floor(y)];
