@@ -16,6 +16,7 @@ type Kind =
   | 'taken for empty'
   | 'crossed out'
   | 'dots of a screen'
+  | 'beside a bold line'
   | 'paper';
 
 /** A chart of one row of cells, as many of each kind as said. */
@@ -41,6 +42,7 @@ function verdict(
   const grid = kinds.map((kind) => codes[kind] ?? null);
   const cells = kinds.map((kind, i) => {
     if (kind === 'paper') return emptyCell();
+    if (kind === 'beside a bold line') return emptyCell().map((value, i) => (i % 96 < 18 ? 60 : value));
     if (kind !== 'crossed out' && kind !== 'dots of a screen') return inkedCell(i);
     return inkedCell(i, [250, 250, 250]).map((value) => 250 - (250 - value) / 5);
   });
@@ -61,6 +63,10 @@ test.each<[Partial<Record<Kind, number>>, object]>([
   [
     { read: 50, paper: 30, 'crossed out': 20 },
     { unread: [], readFailed: false, canReviewPartial: false },
+  ],
+  [
+    { read: 50, 'beside a bold line': 50 },
+    { unread: [], readFailed: false },
   ],
   [
     { read: 98, missed: 1, guessed: 1 },

@@ -1,5 +1,5 @@
 import type { CellCodes } from '../../lane/cells/cell-codes.ts';
-import { isBlank, isPlain } from '../../lane/cells/crop.ts';
+import { isBlank } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
 import { cellMedian, markIn, middleColour } from '../../lane/cells/patch.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
@@ -40,6 +40,8 @@ const MIN_MARGIN = 0.5;
 const SURELY_EMPTY = 0.9;
 /** … unless its colour is this far from that of the others: then the print was too askew or blurred to be seen. */
 const OTHER_COLOUR = 80;
+/** Print differs from a cell's colour by more, also where it is pale; a bold line may run along the cell's edge. */
+const FAINT = 24;
 /** One bead's cells on a photograph differ by less, mostly. */
 const SAME_COLOUR = 40;
 /** A photograph of something else has cells that look like a code now and then, but hardly any. */
@@ -127,7 +129,7 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
     }
   }
   const holdsNothing = (i: number, colour = cellMedian(cells[i])) =>
-    bare.has(i) || isBlank(cells[i], colour) || isPlain(cells[i], colour);
+    bare.has(i) || isBlank(cells[i], colour) || markIn(cells[i]) < FAINT;
   return empty.filter((i) => isCutOff(run, i) || !holdsNothing(i, colours.get(i)));
 }
 
