@@ -92,8 +92,8 @@ export async function recognizeCells(
     blanked: [],
   };
   const wmBlanks = await mainRead(ctx, model, read, prints, isWatermarked, chart.pitch);
-  // Blurred by a camera, a short code is as round as a peg.
-  if (!isPhoto) emptyMarked(read);
+  // Blurred by a camera, a short code is as round as a peg, and so are all codes of a bead taken together where they drift.
+  if (!isPhoto) emptyMarked({ ...read, cells: prints });
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
