@@ -17,7 +17,7 @@ from grid import Grid, SecondGrid
 from line import Line
 from strips import Strips
 from text import Text
-from trainer import MODELS, held_out, train
+from trainer import MODELS, held_out, train, with_share_of
 
 FAMILIES = {
     'grid': Grid, 'second-grid': SecondGrid, 'boundary': Boundary,
@@ -32,6 +32,7 @@ parser.add_argument('--processes', type=int, default=4)
 parser.add_argument('--rate', type=float, default=6e-4)
 parser.add_argument('--seed', type=int, default=1)
 parser.add_argument('--start', help='weights to go on from; the shipped model or its nearest kin if not given, "new" for none')
+parser.add_argument('--keep', type=float, default=0, help='the share of the weights started from in the result')
 parser.add_argument('--out', help='where to put the result instead of the engine\'s models, without its ending')
 options = parser.parse_args()
 
@@ -44,6 +45,8 @@ elif options.start == 'new':
     options.start = None
 options.out = options.out or str(model.with_suffix(''))
 net = train(family, options)
+if options.start and options.keep:
+    with_share_of(net, options.start, options.keep)
 family.save(net, options.out + '.onnx')
 with torch.no_grad():
     figures = family.figures(net.eval(), held_out(family.exporter, family.judged))

@@ -156,6 +156,13 @@ def load_weights(net, path):
         print('new layers:', ', '.join(missing))
 
 
+def with_share_of(net, path, share):
+    """Mixes a network's weights with those it started from: the mean of both often knows more than either."""
+    before = copy.deepcopy(net)
+    load_weights(before, path)
+    unflat(net, share * flat(before) + (1 - share) * flat(net))
+
+
 def save_onnx(net, example, path, **names):
     """Batch norm stays apart from the convolutions, so that training can go on from the file; runtimes join them."""
     net = copy.deepcopy(net).to(memory_format=torch.contiguous_format).eval()

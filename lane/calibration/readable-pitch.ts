@@ -10,10 +10,10 @@ import { settleOrigin } from './origin.ts';
 import { quartersToUpright, readingClearness } from './reading-direction.ts';
 
 /** Codes are less clear where a lattice cuts through them. */
-const UNREADABLE = 0.3;
-const READABLE = 0.35;
+const UNREADABLE = 0.4;
+const READABLE = 0.45;
 /** On a dim or blurred photograph so much is readable, and on a wrong lattice still nothing. */
-const PARTLY = 0.2;
+const PARTLY = 0.12;
 const NOTHING = 0.05;
 /** Cells whose codes can't be read are longer than wide by more only where an axis is wrong. */
 const SQUARE = 1.12;

@@ -18,7 +18,7 @@ const SURELY_UPRIGHT = 8;
 export const CLEAR = 0.9;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const SOME = 0.4;
-const CLEARER = 1.5;
+const CLEARER = 1.35;
 /** Codes too small or blurred to be read look a little like some others, but far less so when they don't stand upright. */
 const HARDLY_ANY = 0.1;
 const MUCH_CLEARER = 4;
