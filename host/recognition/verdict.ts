@@ -1,5 +1,5 @@
 import type { CellCodes } from '../../lane/cells/cell-codes.ts';
-import { isBlank } from '../../lane/cells/crop.ts';
+import { isBlank, isPlain } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
 import { cellMedian, markIn, middleColour } from '../../lane/cells/patch.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
@@ -114,7 +114,11 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   const colours = new Map(empty.map((i) => [i, cellMedian(cells[i])]));
   const ground = middleColour([...colours.values()]);
   const onGround = empty.filter((i) => colourDistance(colours.get(i) ?? ground, ground) < OTHER_COLOUR);
-  const bare = new Set(onGround.filter((i) => (logits?.B[i] ?? 0) >= SURELY_EMPTY));
+  // Where codes stand in the middle of their cells, those with nothing there have none.
+  const areInMiddle = !run.picture.taken && !run.grid.loc.codeDrift;
+  const isBare = (i: number) =>
+    (logits?.B[i] ?? 0) >= SURELY_EMPTY || (areInMiddle && markIn(cells[i]) < FAINT);
+  const bare = new Set(onGround.filter(isBare));
   if (run.picture.taken) {
     // What shows where nothing is printed: a screen's own dots, or a camera's noise.
     const grain = [...bare].map((i) => markIn(cells[i]));
@@ -129,7 +133,7 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
     }
   }
   const holdsNothing = (i: number, colour = cellMedian(cells[i])) =>
-    bare.has(i) || isBlank(cells[i], colour) || markIn(cells[i]) < FAINT;
+    bare.has(i) || isBlank(cells[i], colour) || isPlain(cells[i], colour);
   return empty.filter((i) => isCutOff(run, i) || !holdsNothing(i, colours.get(i)));
 }
 
