@@ -184,7 +184,8 @@ async function settleEdges(
   box: Box,
   isClear: boolean,
 ): Promise<Ended> {
-  const isScreen = soft.rgb !== image.rgb && showsStripes(image);
+  const isPhoto = !isFlat({ image, soft });
+  const isScreen = isPhoto && showsStripes(image);
   // Where beads had to tell the pitch there are no lines, but codes that run over the edges of cells may look like some.
   const printed = isFitted ? null : (findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box));
   const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
@@ -197,14 +198,13 @@ async function settleEdges(
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
-  const crossed =
-    cell && soft.rgb !== image.rgb ? await settleWhereLinesEnd(cell, image, lattice, onGround) : null;
+  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, onGround) : null;
   const whole = crossed?.box ?? onGround;
   const framed = cutToFrame(image, lattice, whole);
+  let settled = framed ?? whole;
   // Where beads are as black as their lines, none are seen between them either.
-  const withoutHeadings =
-    cell && lined ? await keepCodes(cell, image, lattice, whole, cutHeadings(image, lattice, whole)) : whole;
-  const settled = framed ?? withoutHeadings;
+  if (cell && lined && !framed)
+    settled = await keepCodes(cell, image, lattice, whole, cutHeadings(image, lattice, whole));
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return {
     box: settled,

@@ -1,17 +1,14 @@
 import { CLEAR, readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { brightened } from '../../image/brighten.ts';
-import { decodeFile } from '../../image/decode.ts';
 import { redraw } from '../../image/redraw.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { scaled } from '../../lattice/geometry.ts';
 import type { RecognitionRun } from '../state.ts';
+import { uploaded, WORTHWHILE } from './full-size.ts';
 
 /** The cell model sees no more of larger cells. */
 const LARGE = 30;
-/** Less more shows no more of codes. */
-const WORTHWHILE = 1.1;
 
 /** A photographed chart as large as it was taken, with its lattice: codes may lose strokes where their picture was shrunk. */
 export async function closeUp(
@@ -19,7 +16,7 @@ export async function closeUp(
   { picture, sessions }: Pick<RecognitionRun, 'picture' | 'sessions'>,
   loc: GridGeometry,
 ): Promise<{ image: PixelImage; on: GridGeometry }> {
-  const { taken, scale, file } = picture;
+  const { taken, scale } = picture;
   const asIs = { image: picture, on: loc };
   if (!taken || scale * WORTHWHILE > 1 || Math.min(loc.pitchX, loc.pitchY) >= LARGE) return asIs;
   // A screen's own dots show the less, the smaller the picture.
@@ -27,10 +24,7 @@ export async function closeUp(
   const { originX, originY, pitchX, pitchY } = scaled(loc, 1 / scale);
   const [left, top] = [Math.floor(originX - pitchX), Math.floor(originY - pitchY)];
   const size = { w: Math.ceil((loc.cols + 2) * pitchX), h: Math.ceil((loc.rows + 2) * pitchY) };
-  const at = (x: number, y: number): [number, number] => {
-    const [shrunkX, shrunkY] = taken.at((x + left) * scale, (y + top) * scale);
-    return [shrunkX / scale, shrunkY / scale];
-  };
-  const image = redraw(brightened(decodeFile(ctx, file)), at, size);
+  const original = uploaded(ctx, picture, 1 / scale);
+  const image = redraw(original, (x, y) => original.at(x + left, y + top), size);
   return { image, on: { ...loc, pitchX, pitchY, originX: originX - left, originY: originY - top } };
 }

@@ -3,14 +3,14 @@ import { type EngineContext, once } from '../../core/context.ts';
 import { brightened } from '../../image/brighten.ts';
 import { decodeFile, longestEdge } from '../../image/decode.ts';
 import { redraw } from '../../image/redraw.ts';
-import type { Move } from '../../image/types.ts';
+import type { Move, TakenPicture } from '../../image/types.ts';
 import { isLattice, type Located } from '../../lattice/geometry.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 
 /** Codes in smaller cells lose strokes when their picture is shrunk. */
 const SMALL = 20;
 /** Sheets that can be shown only a little larger show no more of their codes. */
-const WORTHWHILE = 1.1;
+export const WORTHWHILE = 1.1;
 
 /** Looks for a photographed chart with small cells once more, as large as it was taken, if its sheet leaves room for that. */
 export async function findInFullSize(
@@ -33,12 +33,20 @@ export async function findInFullSize(
 
 /** Draws a straightened photograph larger, from the file as uploaded. */
 function enlarged(ctx: EngineContext, picture: RunPicture, times: number): RunPicture {
-  const { w, h, scale, taken, file } = picture;
-  const full = brightened(decodeFile(ctx, file));
+  const taken = uploaded(ctx, picture, times);
+  const size = { w: Math.floor(picture.w * times), h: Math.floor(picture.h * times) };
+  return { ...picture, ...redraw(taken, taken.at, size), scale: 1, taken };
+}
+
+/** The file as uploaded, and where in it the points of a photograph lie that is drawn so many times as large. */
+export function uploaded(
+  ctx: EngineContext,
+  { scale, taken, file }: RunPicture,
+  times: number,
+): TakenPicture {
   const at: Move = (x, y) => {
     const [shrunkX, shrunkY] = taken?.at(x / times, y / times) ?? [x / times, y / times];
     return [shrunkX / scale, shrunkY / scale];
   };
-  const size = { w: Math.floor(w * times), h: Math.floor(h * times) };
-  return { ...picture, ...redraw(full, at, size), scale: 1, taken: { ...full, at } };
+  return { ...brightened(decodeFile(ctx, file)), at };
 }
