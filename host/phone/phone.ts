@@ -104,6 +104,8 @@ async function keepPicture({ pictures }: Phone, name: string, content: ArrayBuff
 }
 
 const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
+/** A path without a step up, however it is written. */
+const PAGE_FILE = ':file{(?:[\\w-]+/)*[\\w-][\\w.-]*}';
 
 /** The phones that pages run on: each name is a phone of its own, with its own files and settings. */
 export function createPhones(folder: string, pages: RequestListener) {
@@ -143,7 +145,7 @@ export function createPhones(folder: string, pages: RequestListener) {
       await keepPicture(phoneOf(phone), picture, await context.req.arrayBuffer());
       return context.json({ ok: true });
     })
-    .get('/:phone/pages/:file{.+}', (context) => lanePage(context.req.param('file')))
+    .get(`/:phone/pages/${PAGE_FILE}`, (context) => lanePage(context.req.param('file')))
     .post('/:phone/tensors/:file', async (context) => {
       const { phone, file } = context.req.param();
       phoneOf(phone).lane.files.put(file, await context.req.arrayBuffer());

@@ -1,16 +1,18 @@
-import { mkdtemp, readFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { buildLaneScripts, buildScript, laneFiles } from '../../../m0/build.ts';
+import { temporaryFolder } from '../../data-folder.ts';
 import { sendFile } from '../../send-file.ts';
 
 const PAGE = 'm0/lane-host.html';
 const BRIDGE = 'm0/bridge.js';
 
+let scripts: string | undefined;
 let built: Promise<string> | undefined;
 
 async function build(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'lane-pages-'));
+  scripts ??= temporaryFolder();
+  const folder = scripts;
   await buildLaneScripts(folder);
   await buildScript(folder, BRIDGE, 'host/phone/lane/bridge.ts');
   return folder;
