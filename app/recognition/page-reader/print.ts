@@ -76,7 +76,8 @@ export function findPrint(picture: Pixels, frame: Frame): Print | null {
     mask[i] = 1;
     columns[i % width]++;
   });
-  const strongest = Math.max(...contrasts);
+  // Spread out as arguments, the pixels of a long line would be too many.
+  const strongest = contrasts.reduce((most, contrast) => Math.max(most, contrast), 0);
   const cover = contrasts.map((contrast) => Math.max(0, contrast / strongest));
   const share = (isDark ? dark : light) / inside.length;
   return { width, height, mask, cover, columns, share, ground, ink: (dark + light) / inside.length };
