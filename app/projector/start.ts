@@ -4,7 +4,6 @@ import './cast/cast-bar.css';
 import './pan-pad.css';
 import './keystone/keystone.css';
 import { startCast } from './cast/cast.ts';
-import { startProjectorPage } from './control/page.ts';
 import { startProjectorGates } from './gates.ts';
 import { startKeystoneCalibration } from './keystone/calibration.ts';
 import { startKeystone } from './keystone/keystone.ts';
@@ -13,7 +12,6 @@ import { startFrameSender } from './sender.ts';
 
 export const PROJECTOR = [
   startFrameSender,
-  startProjectorPage,
   startProjectorGates,
   startKeystone,
   startKeystoneCalibration,

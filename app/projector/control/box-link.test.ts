@@ -24,10 +24,10 @@ function pushNumbers() {
   const { connection } = nearby;
   const arrived: { frame: number; at: number }[] = [];
   const shown = vi.fn();
-  const state = { frame: 0, arrived, shown };
+  const state = { frame: 0, arrived, shown, encode: async () => btoa(String(state.frame)) };
   const push = createFramePush({
     isOpen: () => true,
-    encode: async () => btoa(String(state.frame)),
+    encode: () => state.encode(),
     post: async (body) => {
       const sent = { frame: Number(atob(body)), at: Date.now() };
       const reply = await fetchWithTimeout(ProjectorBoxProtocol.frame(connection), 10_000, {
@@ -87,6 +87,17 @@ test('a frame that got lost is sent again, as it is by then', async () => {
   page.frame = 1;
   await wait(2000);
   expect(page.arrived.map(({ frame }) => frame)).toEqual([1]);
+});
+
+test('a frame that could not be drawn is drawn again soon', async () => {
+  const page = pushNumbers();
+  const { encode } = page;
+  page.encode = () => Promise.reject(new Error('no picture'));
+  page.pushFrame(true);
+  await wait(100);
+  page.encode = encode;
+  await wait(2000);
+  expect(page.arrived.map(({ frame }) => frame)).toEqual([0]);
 });
 
 test('the clearing frame arrives after the one on its way, unless a newer frame has been chosen meanwhile', async () => {

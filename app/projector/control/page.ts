@@ -182,5 +182,3 @@ function brightnessPanel(): TemplateResult {
     </div>
     <p class="soft">投影太亮会让浅色豆子看不出区别，太暗则看不清格子。</p>`;
 }
-
-export function startProjectorPage(): void {}

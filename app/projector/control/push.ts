@@ -41,15 +41,21 @@ export function createFramePush({ isOpen, encode, post, onSent }: PushRoad) {
     isPushing = true;
     clearTimeout(sendAgain);
     lastPushTime = performance.now();
-    const taken = await post(await encode(solid)).catch((error) => {
-      console.warn('[projector] 推帧失败', error);
-      return false;
-    });
+    const taken = await deliver(solid);
     isPushing = false;
     if (!taken && !solid) sendAgain = setTimeout(() => pushFrame(false), SEND_AGAIN_MS);
     scheduleNextPush();
     onSent(taken);
     return taken;
+  }
+
+  async function deliver(solid: boolean): Promise<boolean> {
+    try {
+      return await post(await encode(solid));
+    } catch (error) {
+      console.warn('[projector] 推帧失败', error);
+      return false;
+    }
   }
 
   function scheduleNextPush(): void {
