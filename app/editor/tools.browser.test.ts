@@ -22,6 +22,13 @@ beforeAll(async () => {
   await openPhoto(['ww', 'kr']);
 });
 
+test('a brush whose colour was never chosen changes nothing', async () => {
+  press('#replacePixelBtn');
+  press('#colorPickerCancel');
+  await drag(cell(0, 0), cell(15, 0));
+  expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
+});
+
 test('a finger paints without gaps in the colour it picked up, and undo takes back whole strokes', async () => {
   press('#eyedropperBtn');
   await drag(cell(0, 15), cell(0, 0), cell(15, 0));

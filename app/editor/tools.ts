@@ -52,8 +52,8 @@ function useReplaceColor(colour: Bead): void {
 
 function useToolOn(cells: Cell[]): void {
   if (activeTool === 'eraser') paintCells(cells, null);
-  else if (activeTool === 'brush') paintCells(cells.filter(hasBead), replaceTargetColor);
-  else cells.forEach(eyedropPixel);
+  else if (activeTool === 'eyedropper') cells.forEach(eyedropPixel);
+  else if (replaceTargetColor) paintCells(cells.filter(hasBead), replaceTargetColor);
 }
 
 /** The brush recolours beads; empty slots stay empty. */
