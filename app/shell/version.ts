@@ -14,7 +14,7 @@ export const installedVersion = () =>
 /** Names the installed app's version; in a plain browser the page's own words stay. */
 export function startVersionLabels(): void {
   const info = installedVersion();
-  if (!info) return;
+  if (!info?.versionCode) return;
   byId('appVersionLabel', HTMLElement).textContent = info.versionName;
   byId('heroVerLabel', HTMLElement).textContent = `v${info.versionName}`;
 }
