@@ -58,9 +58,9 @@ function extractDrawingMeta(): DrawingMeta {
     editor;
   const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
   if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
+  if (activeFilter === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
   if (lastFilterData) {
     meta.photo = encodePicture(canvasOf(lastFilterData)) ?? undefined;
-    if (activeFilter === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
     if (activeFilter === 'fill') meta.fillColors = flats.fill.colours;
   }
   if (currentPixelData) Object.assign(meta, { pixelData: currentPixelData, conversion });
