@@ -24,9 +24,16 @@ function pushNumbers() {
   const { connection } = nearby;
   const arrived: { frame: number; at: number }[] = [];
   const shown = vi.fn();
-  const state = { frame: 0, arrived, shown, encode: async () => btoa(String(state.frame)) };
+  const state = {
+    frame: 0,
+    arrived,
+    shown,
+    isWanted: true,
+    encode: async () => btoa(String(state.frame)),
+  };
   const push = createFramePush({
     isOpen: () => true,
+    isWanted: () => state.isWanted,
     encode: () => state.encode(),
     post: async (body) => {
       const sent = { frame: Number(atob(body)), at: Date.now() };
@@ -87,6 +94,14 @@ test('a frame that got lost is sent again, as it is by then', async () => {
   page.frame = 1;
   await wait(2000);
   expect(page.arrived.map(({ frame }) => frame)).toEqual([1]);
+
+  nearby.box.settings.refusing = true;
+  page.pushFrame(true);
+  await wait(50);
+  page.isWanted = false; // the page was closed
+  nearby.box.settings.refusing = false;
+  await wait(5000);
+  expect(page.arrived).toHaveLength(1);
 });
 
 test('a frame that could not be drawn is drawn again soon', async () => {

@@ -2,6 +2,7 @@ import type { BeadingSession } from '../../pattern/beading.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { fetchWithTimeout, succeeds } from '../../shell/http.ts';
+import { isLayerOpen } from '../../shell/layers.ts';
 import { FRAME_H, FRAME_W } from '../frame/geometry.ts';
 import type { ProjectedPattern } from '../frame/placement.ts';
 import { renderFrame } from '../frame/render.ts';
@@ -46,6 +47,7 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
   refusals = 0;
   push = createFramePush({
     isOpen: () => CONN.frameUrl !== '',
+    isWanted: () => isLayerOpen('pcPage'),
     encode: (solid) => {
       if (solid) clearFrame();
       else renderFrame(frame, S, projected);

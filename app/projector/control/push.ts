@@ -6,6 +6,8 @@ const SEND_AGAIN_MS = 2000;
 interface PushRoad {
   /** Whether there is a box to send to; without one nothing is sent and nothing waits. */
   isOpen(): boolean;
+  /** Whether the frames are still those wanted. Later ones, of another page, must not be followed by a lost one. */
+  isWanted(): boolean;
   /** The frame as it is now, or a solid one, as base-64 text of a JPEG. */
   encode(solid: boolean): Promise<string>;
   /** Whether the box has taken the frame. Rejects when it gives no answer. */
@@ -18,7 +20,7 @@ interface PushRoad {
  * Sends frames one at a time. The box takes a while to decode each, so changes that come meanwhile are not queued:
  * one push waits, and takes the newest frame when its turn comes.
  */
-export function createFramePush({ isOpen, encode, post, onSent }: PushRoad) {
+export function createFramePush({ isOpen, isWanted, encode, post, onSent }: PushRoad) {
   let isPushing = false;
   let isPushPending = false;
   let pushTimer: ReturnType<typeof setTimeout> | undefined;
@@ -43,7 +45,7 @@ export function createFramePush({ isOpen, encode, post, onSent }: PushRoad) {
     lastPushTime = performance.now();
     const taken = await deliver(solid);
     isPushing = false;
-    if (!taken && !solid) sendAgain = setTimeout(() => pushFrame(false), SEND_AGAIN_MS);
+    if (!taken && !solid) sendAgain = setTimeout(() => isWanted() && pushFrame(false), SEND_AGAIN_MS);
     scheduleNextPush();
     onSent(taken);
     return taken;
