@@ -100,4 +100,7 @@ export function startKeystoneCalibration(): void {
   onPress('keystoneResetBtn', resetKeystoneCorners);
   onPress('keystoneDoneBtn', () => exitKeystoneCalibration(true));
   for (const at of [0, 1, 2, 3]) bindHandle(at);
+  addEventListener('resize', () => {
+    if (keystone.isCalibrating && keystone.corners) setCorners(keystone.corners);
+  });
 }
