@@ -52,6 +52,7 @@ async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
   const { sourceImageDataURL, w, h } = v.parse(olderForms, drawing);
   const pattern = readPattern(drawing);
   if (pattern) {
+    goToCanvas();
     showPattern(pattern);
     editor.sourceImage = cellPicture(pattern);
   } else {
@@ -74,11 +75,15 @@ async function applyDrawing(
   height?: number,
 ): Promise<void> {
   if (meta && restoreRouteByMeta(meta, picture, ts)) return;
-  // The canvas lies under the home tab.
-  if (!inBodyState('home-tab')) services.resetBottomTab?.();
+  goToCanvas();
   showPicture(picture, width, height);
   if (meta?.mode === 'calligraphy') restoreCalligraphy(meta, picture);
   else if (meta && isOfPhoto(meta)) await reopenDrawing(meta, picture);
+}
+
+/** The canvas lies under the home tab. */
+function goToCanvas(): void {
+  if (!inBodyState('home-tab')) services.resetBottomTab?.();
 }
 
 /**
