@@ -19,25 +19,20 @@ const banner = {
   pos: 1,
   timer: undefined as ReturnType<typeof setInterval> | undefined,
   snapTimer: undefined as ReturnType<typeof setTimeout> | undefined,
-  loading: false,
   loaded: false,
 };
 
-/** Loads the banners until a list has arrived, then keeps them turning. */
-function refreshBanner(): void {
-  if (banner.loaded) startTurning();
-  else if (!banner.loading) void load();
-}
-
-async function load(): Promise<void> {
-  banner.loading = true;
-  try {
-    banner.items = await loadBanners();
-    banner.loaded = true;
-    showBanners();
-  } finally {
-    banner.loading = false;
+/** Asks for the banners until a list has arrived, then keeps them turning. */
+async function refreshBanner(): Promise<void> {
+  if (banner.loaded) {
+    startTurning();
+    return;
   }
+  // An earlier request may be slow, or never be answered.
+  const items = await loadBanners();
+  if (banner.loaded) return;
+  Object.assign(banner, { items, loaded: true });
+  showBanners();
 }
 
 function showBanners(): void {
@@ -123,5 +118,5 @@ export function startBanner(): void {
     startTurning();
   });
   track.addEventListener('touchcancel', startTurning);
-  refreshBanner();
+  void refreshBanner();
 }

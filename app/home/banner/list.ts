@@ -19,12 +19,12 @@ export async function loadBanners(): Promise<CommunityItem[]> {
 /** Through the native shell where there is one: a page opened from local files may not read remote ones. */
 async function fetchList(): Promise<string | null> {
   const bridge = window.VezivBridge;
-  if (bridge?.get) {
-    const address = new URL(BANNERS_FILE, location.href).href;
-    const text = await askShellForText('__bnNativeCb', (callback) => bridge.get?.(address, callback));
-    return text?.startsWith('ERROR') ? null : text;
-  }
   try {
+    if (bridge?.get) {
+      const address = new URL(BANNERS_FILE, location.href).href;
+      const text = await askShellForText('__bnNativeCb', (callback) => bridge.get?.(address, callback));
+      return text?.startsWith('ERROR') ? null : text;
+    }
     const reply = await fetchWithTimeout(BANNERS_FILE, 12_000, { cache: 'no-store' });
     return reply.ok ? await reply.text() : null;
   } catch {
