@@ -11,7 +11,8 @@ export interface ParsedBeadText {
   unmatched: string[];
 }
 
-const TOKENS = /([A-Za-z]{1,3}\d+)|(各)|(\d+(?:\.\d+)?)(?:\s*([克gG粒个颗]))?/g;
+/** A "G" before a digit begins the next code: "A1 200 G5 100". */
+const TOKENS = /([A-Za-z]{1,3}\d+)|(各)|(\d+(?:\.\d+)?)(?:\s*([克g粒个颗]|G(?!\d)))?/g;
 
 /** Reads beads and their amounts from a pasted text such as "A1 10g B9 20g" or "A1 B9 各10g". */
 export function parseBeadText(text: string): ParsedBeadText {
