@@ -90,23 +90,29 @@ const beadList = (beads: BeadCount[]) => html`
     )}
   </ul>`;
 
+/** All that is counted of a grid. */
+const Colours = v.object({ colorMap: GridData.entries.colorMap });
+
 /** Patterns published long ago don't say how many beads they need: their grid does. */
 async function countBeads(item: CommunityItem): Promise<void> {
   if (!item.dataUrl || detail.beads.has(item.id)) return;
-  const grid = await fetchGrid(item);
+  const grid = await fetchGrid(item, Colours);
   if (!grid) return;
   detail.beads.set(item.id, beadCounts(grid.colorMap));
   if (detail.item?.id === item.id) drawBeads();
 }
 
-/** The pattern itself: from the gateway, or where that fails from its own address. */
-async function fetchGrid({ id, dataUrl }: CommunityItem): Promise<GridData | null> {
+/** What is needed of the pattern itself: from the gateway, or where that fails from its own address. */
+async function fetchGrid<Needed extends v.GenericSchema>(
+  { id, dataUrl }: CommunityItem,
+  needed: Needed,
+): Promise<v.InferOutput<Needed> | null> {
   const { code, data } = await communityCall('grid', { id });
-  const answered = v.safeParse(GridData, data);
+  const answered = v.safeParse(needed, data);
   if (code === 0 && answered.success) return answered.output;
   if (!dataUrl) return null;
   try {
-    return v.parse(GridData, await (await fetch(dataUrl)).json());
+    return v.parse(needed, await (await fetch(dataUrl)).json());
   } catch {
     return null;
   }
@@ -120,7 +126,7 @@ async function take(waiting: string, failure: string, goOn: () => void): Promise
   }
   const errand = ++detail.errand;
   const hideWaiting = showToast(waiting);
-  const grid = await fetchGrid(detail.item);
+  const grid = await fetchGrid(detail.item, GridData);
   hideWaiting();
   if (errand !== detail.errand) return;
   if (services.loadCommunityGrid?.(grid)) goOn();
