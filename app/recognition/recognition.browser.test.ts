@@ -129,6 +129,9 @@ test('a chart that could not be read says so, and a picture that is gone does no
 
   await recognise(READ, '/nowhere.png');
   await eventually(() => expect(isOpen('colorCheckPage')).toBe(true));
+  back();
+  await eventually(() => expect(isOpen('checkGridPage')).toBe(false));
+  expect(isOpen('colorCheckPage')).toBe(false);
 });
 
 test('a picture of nothing but a colour list becomes a list of beads, compared with the stock', async () => {

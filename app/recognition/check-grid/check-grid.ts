@@ -67,7 +67,8 @@ async function loadChart(result: RecognitionResult): Promise<void> {
     return;
   }
   closeCheckGrid();
-  road.pictureLost(result);
+  // What is applied already lies on the canvas: to apply it again would lead back to where the user comes from.
+  if (!isApplied) road.pictureLost(result);
 }
 
 function drawCheckGrid(): void {
