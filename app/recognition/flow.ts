@@ -49,6 +49,7 @@ function onAnswer(result: RecognitionResult): void {
 
 function apply(result: RecognitionResult): void {
   if (applyCloudRecognizeGrid(result)) openColorCheck();
+  else services.openBpSrcPage?.({ afterFailure: true });
 }
 
 /** A lattice that was laid by hand is work which nobody wants to do twice: what came of it is kept. */
