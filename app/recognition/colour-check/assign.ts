@@ -60,20 +60,20 @@ function mainLayer() {
       <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
     </button>`;
   return html`
-    <p class="soft">MARD（${PERLER_COLORS.length}色）</p>
-    ${recent.length > 0 ? html`<h3 class="section">最近使用</h3><div class="swatches">${recent.map(cell)}</div>` : nothing}
+    <p id="ccAssignBrand" class="soft">MARD（${PERLER_COLORS.length}色）</p>
+    ${recent.length > 0 ? html`<h3 class="section">最近使用</h3><div id="ccAssignRecent" class="swatches">${recent.map(cell)}</div>` : nothing}
     <h3 class="section">按品牌字母</h3>
-    <div class="list">${coloursByLetter().map(letterRow)}</div>`;
+    <div id="ccAssignLetters" class="list">${coloursByLetter().map(letterRow)}</div>`;
 }
 
 function letterLayer(letter: string) {
   const colors = coloursByLetter().find((group) => group.letter === letter)?.colors ?? [];
   return html`
     <div class="section">
-      <button class="back" @click=${() => openLetter('')}><i class="ico ico-back">← </i>返回</button>
+      <button id="ccAssignLetterBack" class="back" @click=${() => openLetter('')}><i class="ico ico-back">← </i>返回</button>
       ${letter} 系列（${colors.length}色）
     </div>
-    <div class="swatches all">${colors.map(cell)}</div>`;
+    <div id="ccAssignLetterGrid" class="swatches all">${colors.map(cell)}</div>`;
 }
 
 function searchLayer(wanted: string) {
@@ -82,7 +82,7 @@ function searchLayer(wanted: string) {
   const isWanted = ({ name }: Bead) => name === code || name.toUpperCase().includes(wanted);
   const found = PERLER_COLORS.filter(isWanted).slice(0, MOST_FOUND);
   return found.length > 0
-    ? html`<div class="swatches all">${found.map(cell)}</div>`
+    ? html`<div id="ccAssignGrid" class="swatches all">${found.map(cell)}</div>`
     : html`<p class="soft">没有匹配的色号</p>`;
 }
 
