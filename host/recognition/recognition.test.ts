@@ -51,3 +51,15 @@ test('a legend in a box that a person drew is read by itself', async () => {
   expect(answer).toMatchObject({ ok: true, route: 'legendOnly' });
   expect(answer.legend).toEqual(Object.fromEntries(legend.map(({ code, count }) => [code, count])));
 });
+
+const LATTICE = { originX: 10, originY: 10, pitchX: 20, pitchY: 20, cols: 20, rows: 18 };
+
+test.each([
+  ['no JSON', '{'],
+  ['no lattice', '{"cols": 20}'],
+  ['more cells than any picture has', JSON.stringify({ ...LATTICE, cols: 1e5, rows: 1e5 })],
+  ['a cell larger than any picture', JSON.stringify({ ...LATTICE, pitchX: 1e6 })],
+])('%s for a lattice is refused at once: the engine would read on for hours', async (_, lattice) => {
+  const address = `/recognise?${new URLSearchParams({ lattice })}`;
+  expect((await recognition.request(address, { method: 'POST', body: CHART })).status).toBe(400);
+});

@@ -1,11 +1,10 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
-import { HTTPException } from 'hono/http-exception';
 import { stream } from 'hono/streaming';
 import type { RecognitionProgress } from '../../lane/core/host.ts';
-import type { FittedLattice, LegendBox } from '../../lane/driver/legend-only.ts';
 import type { GridGeometry } from '../../lane/image/types.ts';
+import { ConfirmedLattice, FittedLattice, fieldOf, LegendBox } from './request.ts';
 import { type Answer, failure } from './verdict.ts';
 
 export interface Job {
@@ -105,14 +104,6 @@ const start = (): ChildProcess =>
     serialization: 'advanced',
   });
 
-function jsonFrom<Wanted>(name: string, text: string | undefined): Wanted | undefined {
-  try {
-    return text ? JSON.parse(text) : undefined;
-  } catch {
-    throw new HTTPException(400, { message: `${name} is no JSON` });
-  }
-}
-
 const stopped = (gone: AbortSignal) => (error: unknown) => {
   if (!gone.aborted) console.error('[recognise]', error);
   return failure('识别引擎意外停止，请重试');
@@ -127,7 +118,7 @@ export const recognition = new Hono()
   .post('/recognise', async (context) => {
     const file = new Uint8Array(await context.req.arrayBuffer());
     const gone = context.req.raw.signal;
-    const geometry = jsonFrom<GridGeometry>('lattice', context.req.query('lattice'));
+    const geometry = fieldOf(ConfirmedLattice, 'lattice', context.req.query('lattice'));
     const answer = (onProgress?: (event: RecognitionProgress) => void) =>
       recognise(file, { gone, geometry, ...(onProgress && { onProgress }) }).catch(stopped(gone));
     if (context.req.query('progress') === undefined) return context.json(await answer());
@@ -137,8 +128,8 @@ export const recognition = new Hono()
     });
   })
   .post('/recognise-legend', async (context) => {
-    const lattice = jsonFrom<FittedLattice>('lattice', context.req.query('lattice'));
-    const box = jsonFrom<LegendBox>('box', context.req.query('box'));
+    const lattice = fieldOf(FittedLattice, 'lattice', context.req.query('lattice'));
+    const box = fieldOf(LegendBox, 'box', context.req.query('box'));
     if (!lattice || !box) return context.json(failure('missing_geom_or_legendBox'));
     const file = new Uint8Array(await context.req.arrayBuffer());
     const gone = context.req.raw.signal;
