@@ -22,12 +22,13 @@ import { pitchPhaseVote } from './lattice/vote-chain.ts';
 import { readAppLegend } from './legend/app-style/read.ts';
 import { chipStripFind } from './legend/chips/find-strip.ts';
 import { legendCodeCell } from './legend/code-cell.ts';
-import { latticeLegendBand } from './legend/legend-band.ts';
 import { renderCell } from './legend/render-cell.ts';
 import { scanLegend } from './legend/scan/scan.ts';
 import { scanLegendStrip } from './legend/strip/read-strip.ts';
 import { segments } from './math/numeric.ts';
 import { legendQtyPpAudit } from './phone/legend/audit.ts';
+import type { AuditOptions, AuditReaders } from './phone/legend/audit-run.ts';
+import type { LegendRows } from './phone/legend/types.ts';
 import { recognizeVozazo } from './phone/run.ts';
 import { recognizeThinA } from './phone/thin/run.ts';
 import { rulerOcrRead } from './rulers/four-sides.ts';
@@ -140,16 +141,75 @@ const rulerOcrReadInRow = (
   pY0: number,
 ) => rulerOcrRead(ctx, sess, { rgb, w, h }, { X: pX0, Y: pY0 });
 
+/** Leaves out what the caller didn't hand in. */
+const given = <Row extends object>(row: Row) =>
+  Object.fromEntries(Object.entries(row).filter(([, value]) => value != null)) as {
+    [Name in keyof Row]?: NonNullable<Row[Name]>;
+  };
+
 const rulerGeoPPInRow = (
   ctx: EngineContext,
   sessions: ModelSessions,
   rgb: Uint8Array,
   w: number,
   h: number,
-  pHintX = 0,
-  pHintY = 0,
-  opts: TextRulerOptions = {},
-) => rulerGeoPP(ctx, sessions, { rgb, w, h }, { pHintX, pHintY, ...opts });
+  pHintX?: number,
+  pHintY?: number,
+  nativeReadBoxes?: TextRulerOptions['nativeReadBoxes'] | null,
+  nativeDet?: TextRulerOptions['nativeDet'] | null,
+  lineSeed?: TextRulerOptions['lineSeed'] | null,
+  lineChecks?: readonly boolean[],
+  narrowFirst?: boolean,
+  readSideBoxes?: TextRulerOptions['readSideBoxes'] | null,
+  limitRulerReads?: boolean,
+  profile?: TextRulerOptions['profile'] | null,
+  readAllOpposing?: boolean,
+  onlyVerifiedSides?: boolean,
+) =>
+  rulerGeoPP(
+    ctx,
+    sessions,
+    { rgb, w, h },
+    given({
+      pHintX,
+      pHintY,
+      nativeReadBoxes,
+      nativeDet,
+      lineSeed,
+      lineChecks,
+      narrowFirst,
+      readSideBoxes,
+      limitRulerReads,
+      profile,
+      readAllOpposing,
+      onlyVerifiedSides,
+    }),
+  );
+
+const legendQtyPpAuditInRow = (
+  ctx: EngineContext,
+  ppDet: ModelSession,
+  ppRec: ModelSession,
+  ppDict: string[],
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  loc: GridGeometry,
+  strip: LegendRows,
+  options?: AuditOptions | null,
+  nativeReadBoxes?: AuditReaders['nativeReadBoxes'] | null,
+  nativeDet?: AuditReaders['nativeDet'] | null,
+  nativeVision?: AuditReaders['nativeVision'] | null,
+) =>
+  legendQtyPpAudit(
+    ctx,
+    { ppDet, ppRec, ppDict },
+    { rgb, w, h },
+    loc,
+    strip,
+    options,
+    given({ nativeReadBoxes, nativeDet, nativeVision }),
+  );
 
 /** The engine's operations in the surroundings of one host. */
 export function createEngine(host: EngineHost) {
@@ -163,7 +223,7 @@ export function createEngine(host: EngineHost) {
     recognizeLegendOnly: bind(recognizeLegendOnly),
     recognizeVozazo: bind(recognizeVozazo),
     recognizeThinA: bind(recognizeThinA),
-    legendQtyPpAudit: bind(legendQtyPpAudit),
+    legendQtyPpAudit: bind(legendQtyPpAuditInRow),
     getSessions: bind(getSessions),
     getSessionsLite: bind(getSessionsLite),
     ppStat: () => ctx.models.ppStat,
@@ -182,7 +242,6 @@ export function createEngine(host: EngineHost) {
     trimLegend: bind(trimLegend),
     calibRows: bind(calibRowsInRow),
     chipStripFind: bind(chipStripFindInRow),
-    latticeLegendBand: bind(latticeLegendBand),
     scanLegend: bind(scanLegend),
     scanLegendAppStyle: bind(scanLegendAppStyleInRow),
     scanLegendStrip: bind(scanLegendStrip),
