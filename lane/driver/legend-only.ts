@@ -54,7 +54,9 @@ export async function recognizeLegendOnly(
   if (!geom || !legendBox) return { ok: false, reason: 'missing_geom_or_legendBox' };
   const t0 = engine.host.now();
   const { cell, offX, offY, cols, rows } = geom;
-  const lattice = { originX: offX, originY: offY, pitchX: cell, pitchY: cell, cols, rows };
+  // Without the grid's size the box can still be read.
+  const size = { cols: Math.max(1, cols || 1), rows: Math.max(1, rows || 1) };
+  const lattice = { originX: offX, originY: offY, pitchX: cell, pitchY: cell, ...size };
   const { picture, given } = await openPicture(engine, imgBuf, lattice);
   if (!given) return { ok: false, reason: 'missing_geom_or_legendBox' };
   const settled = engine.setting('GEOM_REFINE_OFF')
