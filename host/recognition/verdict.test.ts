@@ -17,7 +17,8 @@ type Kind =
   | 'crossed out'
   | 'dots of a screen'
   | 'beside a bold line'
-  | 'paper';
+  | 'paper'
+  | 'plain square';
 
 /** A chart of one row of cells, as many of each kind as said. */
 function verdict(
@@ -42,6 +43,7 @@ function verdict(
   const grid = kinds.map((kind) => codes[kind] ?? null);
   const cells = kinds.map((kind, i) => {
     if (kind === 'paper') return emptyCell();
+    if (kind === 'plain square') return emptyCell().fill((i % 3) * 100);
     if (kind === 'beside a bold line') return emptyCell().map((value, i) => (i % 96 < 18 ? 60 : value));
     if (kind !== 'crossed out' && kind !== 'dots of a screen') return inkedCell(i);
     return inkedCell(i, [250, 250, 250]).map((value) => 250 - (250 - value) / 5);
@@ -93,6 +95,10 @@ test.each<[Partial<Record<Kind, number>>, object]>([
     { ok: false, reason: '没有找到印有色号的格子' },
   ],
   [{ paper: 99, read: 1 }, { readFailed: false }],
+  [
+    { 'plain square': 99, read: 1 },
+    { ok: false, reason: '没有找到印有色号的格子' },
+  ],
   [
     { 'looks a little like a code': 60, read: 40 },
     { ok: false, reason: '没有找到印有色号的格子' },

@@ -74,7 +74,7 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
     !isCode ||
     !isClearlyRead(run, grid) ||
     !haveOwnColours(grid, run.grid.colours) ||
-    (read < MIN_READ * total && read <= unread.length)
+    (read < MIN_READ * total && read <= unread.length + uncodedBeads(run, grid))
   )
     return failure('没有找到印有色号的格子');
 
@@ -135,6 +135,13 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   const holdsNothing = (i: number, colour = cellMedian(cells[i])) =>
     bare.has(i) || isBlank(cells[i], colour) || isPlain(cells[i], colour);
   return empty.filter((i) => isCutOff(run, i) || !holdsNothing(i, colours.get(i)));
+}
+
+/** Cells in a colour of their own and without a code: a picture of plain squares is full of them. */
+function uncodedBeads({ grid: { colours } }: RecognitionRun, grid: CellCodes): number {
+  const bare = colours.filter((_, i) => !grid[i]);
+  const ground = middleColour(bare);
+  return bare.filter((colour) => colourDistance(colour, ground) >= OTHER_COLOUR).length;
 }
 
 /** Fewer empty cells don't tell what all of them show. */
