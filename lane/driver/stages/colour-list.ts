@@ -18,5 +18,6 @@ export async function colourList(ctx: EngineContext, run: RecognitionRun): Promi
   legend.unverified = new Set(list.unread);
   legend.printed = new Set(codes.filter((code) => !legend.unverified.has(code)));
   run.route = 'strip';
-  run.answer = { ...assembleResult(ctx, run), legendTrimmed: false };
+  // Without a grid nothing contradicts the printed quantities.
+  run.answer = { ...assembleResult(ctx, run), legendTrimmed: false, lowConfidence: false };
 }

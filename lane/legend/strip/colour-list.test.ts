@@ -17,12 +17,14 @@ function read(picture: PixelImage): Promise<ReadChart> {
 test('a picture of nothing but a colour list is answered with that list, white beads and all', async () => {
   for (const { picture, truth } of colourLists('clean', 4, 1)) {
     const printed = truth.legend.map(({ code, count }) => [code, count] as const);
-    const { route, cols, grid, legendTrimmed, legend, legendUnverified } = await read(picture);
-    expect({ route, cols, grid, legendTrimmed, legendUnverified }).toEqual({
+    const { legend, legendUnverified, ...answer } = await read(picture);
+    expect(legendUnverified).toBeUndefined();
+    expect(answer).toMatchObject({
       route: 'strip',
       cols: 0,
       grid: [],
       legendTrimmed: false,
+      lowConfidence: false,
     });
     expect(Object.entries(legend ?? {})).toEqual(printed);
   }
