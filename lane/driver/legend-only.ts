@@ -142,9 +142,14 @@ function rowWhere(toTaken: Move, x: number, y: number): number {
   return row;
 }
 
+/** Darker colours are blacks: their hue is that of the light or of a JPEG's noise. */
+const DARKEST_HUE = 60;
+
+const hueOf = (colour: Rgb): number | null => (Math.max(...colour) < DARKEST_HUE ? null : barHueOf(colour));
+
 /** How far apart two colours are by hue, or by brightness when both are grey. */
 function toneDistance(one: Rgb, other: Rgb): { distance: number; isHue: boolean } {
-  const [a, b] = [barHueOf(one), barHueOf(other)];
+  const [a, b] = [hueOf(one), hueOf(other)];
   if (a !== null && b !== null) {
     const distance = Math.abs(a - b);
     return { distance: Math.min(distance, 360 - distance), isHue: true };
