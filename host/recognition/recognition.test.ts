@@ -36,11 +36,19 @@ test('whoever asks hears how far the engine is', async () => {
   expect([...stages]).toEqual(['prep', 'lane:locate', 'read']);
 });
 
-test('a legend in a box that a person drew is read by itself', async () => {
-  const [chart] = legendCharts('wide', 'clean', 1);
+test.each([
+  ['below the grid', [...legendCharts('wide', 'clean', 1)][0]],
+  ['beside it, down to below it', [...legendCharts('blocks', 'clean', 6, 20)][5]],
+])('a legend in a box that a person drew is read by itself: %s', async (_, chart) => {
   const { lattice, legend } = chart.truth;
   const { originX: offX, originY: offY, pitchX: cell, cols, rows } = lattice;
-  const box = { y0: Math.min(...legend.map((entry) => entry.box.y)) - 9, y1: chart.picture.h };
+  const boxes = legend.map((entry) => entry.box);
+  const box = {
+    x0: Math.min(...boxes.map(({ x }) => x)) - 9,
+    x1: Math.max(...boxes.map(({ x, w }) => x + w)) + 9,
+    y0: Math.min(...boxes.map(({ y }) => y)) - 9,
+    y1: chart.picture.h,
+  };
   const wish = new URLSearchParams({
     lattice: JSON.stringify({ cell, offX, offY, cols, rows }),
     box: JSON.stringify(box),

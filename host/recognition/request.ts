@@ -19,7 +19,7 @@ export const ConfirmedLattice = v.object({
 /** The same as the reading of a legend alone takes it, and the box that the legend was framed with. */
 export const FittedLattice = v.object({ cell: Pitch, offX: Place, offY: Place, cols: Count, rows: Count });
 export type FittedLattice = v.InferOutput<typeof FittedLattice>;
-export const LegendBox = v.object({ y0: Place, y1: Place });
+export const LegendBox = v.object({ x0: Place, x1: Place, y0: Place, y1: Place });
 export type LegendBox = v.InferOutput<typeof LegendBox>;
 
 /** What a request says of a `name` in JSON; undefined when it says nothing. */

@@ -24,6 +24,8 @@ export interface FittedLattice {
 
 /** What a person framed; the legend may go on left and right of it. */
 export interface LegendBox {
+  x0: number;
+  x1: number;
   y0: number;
   y1: number;
 }
@@ -130,8 +132,10 @@ function rowsOf(
   let y1 = Math.min(h, Math.max(...ends(box.y1 * scale), y0 + 10));
   if (box.y1 * scale >= h - margin) y1 = h;
   if (box.y0 * scale <= margin) y0 = 0;
+  const middle = ((box.x0 + box.x1) / 2) * scale;
+  const isBeside = middle < originX || middle > originX + cols * pitchX;
   const gridBottom = Math.ceil(originY + rows * pitchY);
-  if (gridBottom > y0 && gridBottom < y1 - 8) y0 = gridBottom;
+  if (!isBeside && gridBottom > y0 && gridBottom < y1 - 8) y0 = gridBottom;
   return { y0, y1 };
 }
 
