@@ -1,5 +1,5 @@
 import { editor, markChanged } from '../canvas/state.ts';
-import { loadPicture, type Picture } from '../shell/picture.ts';
+import type { Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
 import { applyCloudRecognizeGrid, applyOwnReading } from './apply.ts';
@@ -11,7 +11,7 @@ import { type OwnReading, openManualAlign, startManualRoad } from './manual/flow
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
 import { cloudRecognizeWithUri, readChartFromAlbum } from './request.ts';
 import { failureText, listNotice, noticeText, routeOf } from './route.ts';
-import { recognition } from './session.ts';
+import { chartPicture, recognition } from './session.ts';
 import { startShareLink } from './share-link/share-link.ts';
 
 /**
@@ -98,7 +98,7 @@ async function alignByHand(): Promise<void> {
 }
 
 async function alignPicture(uri: string): Promise<boolean> {
-  const chart = await loadPicture(uri);
+  const chart = await chartPicture(uri);
   if (chart) await openManualAlign(chart, uri);
   return chart !== null;
 }
