@@ -50,6 +50,14 @@ test('what was set stays when the user goes back, and another picture starts ane
   await eventually(() => expect(text('#maLockTxt')).toBe('锁定'));
 });
 
+test('the whole chart stays in sight when the phone is turned', () => {
+  page.press('#maNext');
+  Object.assign((app.frameElement as HTMLElement).style, { width: '844px', height: '390px' });
+  const { height, bottom } = page.find('#mrStage').getBoundingClientRect();
+  expect(height).toBeGreaterThan(200);
+  expect(bottom).toBeLessThan(390);
+});
+
 test('the engine reads the user’s cells; when it fails the page does, and a late answer changes nothing', async () => {
   const asked: { lattice: Record<string, number>; answer(reply: object): void }[] = [];
   app.RecognizeBridge = {

@@ -3,14 +3,10 @@ import { type Corner, dragged } from './crop-box.ts';
 import type { Box } from './lattice.ts';
 
 /** Shows the whole chart as large as its page has room for, and answers its size in layout pixels. */
-export function fitStage(stageId: string, { width, height }: { width: number; height: number }) {
+export function fitStage(stageId: string, { width, height }: { width: number; height: number }): DOMRect {
   const stage = byId(stageId, HTMLElement);
-  const room = (stage.parentElement as HTMLElement).getBoundingClientRect();
-  const scale = Math.min(room.width / width, room.height / height);
-  const size = { width: width * scale, height: height * scale };
-  stage.style.width = `${size.width}px`;
-  stage.style.height = `${size.height}px`;
-  return size;
+  stage.style.setProperty('--ratio', `${width / height}`);
+  return stage.getBoundingClientRect();
 }
 
 export function placeBox(cropId: string, { L, R, T, B }: Box): void {
