@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { startBackRouter } from './back-router.ts';
 import { services } from './services.ts';
 import { startTabs } from './tabs/tabs.ts';
@@ -28,6 +29,15 @@ const addLayers = (...ids: string[]) => {
   for (const id of ids)
     document.body.insertAdjacentHTML('beforeend', `<div id="${id}" class="active"></div>`);
 };
+
+test('a browser’s own back key, or Escape, closes layers too', async () => {
+  (document.querySelector('[data-tab=my]') as HTMLElement).click();
+  addLayers('photoPage', 'myOverlay');
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(open).toEqual(['photoPage']);
+  await userEvent.keyboard('{Escape}');
+  await expect.poll(open).toEqual([]);
+});
 
 test('each press closes one layer, topmost first, and only the clean home tab lets the phone leave', () => {
   (document.querySelector('[data-tab=my]') as HTMLElement).click();

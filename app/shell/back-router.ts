@@ -82,7 +82,20 @@ function leaveTab(): boolean {
   return true;
 }
 
+/** The back key of a phone's browser, and Escape, step back too. With nothing left to close, the next press leaves. */
+function followBrowser(): void {
+  if (!('CloseWatcher' in window)) return;
+  new window.CloseWatcher().onclose = () => {
+    if (goBack()) followBrowser();
+    else waitForPress();
+  };
+}
+
+/** Nothing opens before a first press. */
+const waitForPress = () => document.addEventListener('click', followBrowser, { once: true });
+
 export function startBackRouter(all: readonly Page[]): void {
   pages = all;
   answerNative('__appHandleBack', goBack);
+  waitForPress();
 }
