@@ -81,7 +81,7 @@ function startStrokes(): void {
       // A touch that picks a colour paints nothing, however the finger trembles.
       tool = phEd.tool;
       if (tool !== 'picker') beginStroke();
-      if (tool === 'brush' && !phEd.color) myToast('请先选择画笔颜色');
+      if (tool === 'brush' && !findColour(phEd.color ?? '')) myToast('请先选择画笔颜色');
     },
     pass(cells) {
       if (tool === 'picker') {

@@ -26,7 +26,8 @@ function onAnswer(result: RecognitionResult): void {
   const route = routeOf(result);
   if (route === 'failed') {
     alert(failureText(result));
-    services.openBpSrcPage?.({ afterFailure: true });
+    // An answer without its reader's version comes from a phone that reached none: the picture isn't to blame.
+    services.openBpSrcPage?.({ afterFailure: result.ver !== undefined });
     return;
   }
   if (route === 'read-fail') {

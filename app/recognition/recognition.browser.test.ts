@@ -124,8 +124,11 @@ test('a chart that could not be read says so, and a picture that is gone does no
   find('[data-tab=my]').click();
   expect(isOpen('readFailPage')).toBe(false);
 
-  await recognise({ ok: false, reason: 'locate_failed' });
+  await recognise({ ok: false, reason: 'locate_failed', ver: '1' });
   expect(app.alert).toHaveBeenCalledWith('自动识别失败：未能定位到网格\n可改用「上传图纸」手动流程');
+  expect(find('#bpSrcPhotoTip').hidden).toBe(false);
+  await recognise({ ok: false, reason: '识别服务连接失败' });
+  expect(find('#bpSrcPhotoTip').hidden).toBe(true);
 
   await recognise(READ, '/nowhere.png');
   await eventually(() => expect(isOpen('colorCheckPage')).toBe(true));
