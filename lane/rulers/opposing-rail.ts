@@ -27,7 +27,7 @@ export function isWeakSide(run: RulerRun, side: Side, boxes: number): boolean {
   );
 }
 
-interface RailSample {
+export interface RailSample {
   selected: TextBox[];
   count: number;
   /** With at most so many different numbers this rail loses against the one already read. */

@@ -2,11 +2,13 @@ import type { OcrRead } from '../core/sessions.ts';
 import type { TextBox } from '../text/detect.ts';
 import { ppRecBatch } from '../text/read.ts';
 import type { Side } from './four-sides.ts';
-import { isWeakSide, sampleOpposingRail } from './opposing-rail.ts';
+import { isWeakSide, type RailSample, sampleOpposingRail } from './opposing-rail.ts';
 import { arithFit, isCounting, parseNum, type RailFit, type RulerItem } from './rail-fit.ts';
 import { axisOf, crossing, middleOf, type RulerRun, type SideTiming } from './ruler-run.ts';
 
 const READ_SURE = 0.5;
+/** For the ends of a ruler that decide whether it is read at all. */
+const SAMPLE_SURE = 0.8;
 const LARGEST = 400;
 /** How many texts tell whether a line of them is a ruler. */
 const SOME = 8;
@@ -26,50 +28,83 @@ export async function fitNumbers(
     timing.cropsSkipped += boxes.length;
     return null;
   }
-  const reads = new Map<TextBox, OcrRead | undefined>();
-  const read = async (part: readonly TextBox[]) => {
-    const unread = part.filter((box) => !reads.has(box));
-    if (!unread.length) return;
-    const start = run.ctx.host.now();
-    const answers = await readBoxes(run, side, unread);
-    timing.readMs += run.ctx.host.now() - start;
-    timing.cropsRead += unread.length;
-    for (const [i, box] of unread.entries()) reads.set(box, answers[i]);
-  };
+  const texts = textsOf(run, side, timing);
   const sample = mayLimit ? sampleOpposingRail(run, boxes, side) : null;
   if (sample) {
-    await read(sample.selected);
-    const votes = new Set(sample.selected.flatMap((box) => rulerValue(reads.get(box)) ?? [])).size;
-    const says = (box: TextBox, number: number) => {
-      const text = reads.get(box);
-      return text && text.conf >= 0.8 && text.text.trim() === String(number);
-    };
     const unread = boxes.length - sample.selected.length;
-    const isConfirmed = says(sample.selected[0], 1) && says(sample.selected[1], sample.count);
-    if (isConfirmed && votes + unread <= sample.maxVotes) {
+    if (await addsNothing(texts, sample, unread)) {
       run.savedOpposing += unread;
       timing.cropsSkipped += unread;
       return null;
     }
   }
   const axis = axisOf(side);
+  const placed = boxes.map((box) => ({ box, c: middleOf(box, axis), cross: middleOf(box, crossing(axis)) }));
+  const lines = inLines(placed, 0.6 * (pitch || 30));
+  // A margin also shows cells and keys, with far more texts than its ruler; known lines tell which texts are its own.
+  const first = run.opts.lineSeed ? lines : lines.map(someOf);
+  const rulers = await readRulers(texts, lines, first, pitch);
+  timing.cropsSkipped += boxes.length - texts.reads.size;
+  const fits = rulers.flatMap((numbers) => arithFit(numbers) ?? []);
+  return fits.length ? fits.reduce((best, fit) => (fit.score > best.score ? fit : best)) : null;
+}
+
+/** What was read along one side, and how to read more of it. */
+interface SideTexts {
+  reads: ReadonlyMap<TextBox, OcrRead | undefined>;
+  /** Reads those of the texts that weren't read yet. */
+  read(boxes: readonly TextBox[]): Promise<void>;
+}
+
+function textsOf(run: RulerRun, side: Side, timing: SideTiming): SideTexts {
+  const reads = new Map<TextBox, OcrRead | undefined>();
+  return {
+    reads,
+    async read(boxes) {
+      const unread = boxes.filter((box) => !reads.has(box));
+      if (!unread.length) return;
+      const start = run.ctx.host.now();
+      const answers = await readBoxes(run, side, unread);
+      timing.readMs += run.ctx.host.now() - start;
+      timing.cropsRead += unread.length;
+      for (const [i, box] of unread.entries()) reads.set(box, answers[i]);
+    },
+  };
+}
+
+/** Whether a second ruler counts as the first one does, and can't outdo it with all that is still unread. */
+async function addsNothing(
+  { reads, read }: SideTexts,
+  { selected, count, maxVotes }: RailSample,
+  unread: number,
+): Promise<boolean> {
+  await read(selected);
+  const says = (box: TextBox, number: number) => {
+    const text = reads.get(box);
+    return text && text.conf >= SAMPLE_SURE && text.text.trim() === String(number);
+  };
+  const votes = new Set(selected.flatMap((box) => rulerValue(reads.get(box)) ?? [])).size;
+  return !!says(selected[0], 1) && !!says(selected[1], count) && votes + unread <= maxVotes;
+}
+
+/** The numbers of those lines that are rulers, as the texts that are read first tell. */
+async function readRulers(
+  { reads, read }: SideTexts,
+  lines: readonly PlacedText[][],
+  first: readonly (readonly PlacedText[])[],
+  pitch: number,
+): Promise<RulerItem[][]> {
   const numbersIn = (line: readonly PlacedText[]): RulerItem[] =>
     line.flatMap(({ box, c }) => {
       const v = rulerValue(reads.get(box));
       return v ? { v, c } : [];
     });
-  const placed = boxes.map((box) => ({ box, c: middleOf(box, axis), cross: middleOf(box, crossing(axis)) }));
-  const lines = inLines(placed, 0.6 * (pitch || 30));
-  // A margin also shows cells and keys, with far more texts than its ruler; known lines tell which texts are its own.
-  const first = run.opts.lineSeed ? lines : lines.map(someOf);
   await read(first.flat().map(({ box }) => box));
   const rulers = lines.filter(
     (line, i) => first[i].length === line.length || isCounting(numbersIn(first[i]), pitch),
   );
   await read(rulers.flat().map(({ box }) => box));
-  timing.cropsSkipped += boxes.length - reads.size;
-  const fits = rulers.flatMap((line) => arithFit(numbersIn(line)) ?? []);
-  return fits.length ? fits.reduce((best, fit) => (fit.score > best.score ? fit : best)) : null;
+  return rulers.map(numbersIn);
 }
 
 function rulerValue(read: OcrRead | undefined): number | null {
