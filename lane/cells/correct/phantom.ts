@@ -3,7 +3,7 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
-import { type ColourGroup, groupByColour } from '../buckets.ts';
+import { type ColourGroup, cellsByCode, groupByColour } from '../buckets.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { insists } from './declared.ts';
 import { recount } from './recount.ts';
@@ -53,7 +53,7 @@ export function phantomBucketSweep(
 ): Swept | null {
   const { setting } = ctx;
   if (setting('PH_OFF')) return null;
-  const all = cellsByCode(codes, colours).filter(({ cells }) => cells.length >= setting('PH_MIN'));
+  const all = codesOf(codes, colours).filter(({ cells }) => cells.length >= setting('PH_MIN'));
   const suspects = all.filter((bucket) => isScattered(ctx, bucket));
   const healthy = all.filter((bucket) => !suspects.includes(bucket));
   if (!suspects.length || !healthy.length) return null;
@@ -65,79 +65,55 @@ export function phantomBucketSweep(
   for (const { code, cells } of suspects) {
     const clusters = clustersOf(ctx, code, cells, colours);
     const isProtected = protects(ctx, clusters[0], cells.length);
-    if (!isProtected) phantoms.add(code);
+    if (!isProtected && !trusted.has(code)) phantoms.add(code);
     if (endorsed.has(code)) continue;
-    const kept = isProtected ? keptByColour(clusters) : keptOfPhantom(clusters);
-    const clusterOf = new Map(kept.flatMap((cluster) => cluster.cells.map((i) => [i, cluster] as const)));
-    swept.kept[code] = clusterOf.size;
+    const kept = clusters.filter(isProtected ? hasBeadColour(ctx) : isRealBead(ctx));
+    const meanOf = new Map(kept.flatMap(({ cells, mean }) => cells.map((i) => [i, mean] as const)));
+    swept.kept[code] = meanOf.size;
     for (const i of cells) {
       const home = nearestTwo(homes, (mean) => colourDistance(mean, colours[i]));
       if (!home || insists(ctx, logits, i, code, home.code)) continue;
-      if (leaves(i, home, clusterOf.get(i), isProtected, clusterOf.size === 0)) move(i, home.code);
+      const mean = meanOf.get(i);
+      const leaves = mean
+        ? isProtected && home.distance + setting('PH_EX_MARGIN') < colourDistance(colours[i], mean)
+        : isClear(ctx, home) || (!isProtected && !kept.length);
+      if (!leaves) continue;
+      const way = `${code}→${home.code}`;
+      swept.movMap[way] = (swept.movMap[way] ?? 0) + 1;
+      swept.moved++;
+      codes[i] = home.code;
+      touched.add(home.code);
     }
   }
 
   recount(legend, codes, (code) => (setting('PHQ_ALL') || touched.has(code)) && !trusted.has(code));
-  const left = new Set(codes.map((code) => code && codeKey(code)));
-  for (const key of Object.keys(legend)) {
-    const code = codeKey(key);
-    if (!phantoms.has(code) || trusted.has(code) || (left.has(code) && !endorsed.has(code))) continue;
-    delete legend[key];
-    swept.dropped.push(code);
-    if (endorsed.has(code)) swept.toUnverified.push(code);
-  }
+  swept.dropped = dropPhantoms(legend, codes, phantoms, endorsed);
+  swept.toUnverified = swept.dropped.filter((code) => endorsed.has(code));
   return swept;
-
-  function keptByColour(clusters: readonly Cluster[]): Cluster[] {
-    return clusters.filter(({ fromBead }) => fromBead <= setting('PH_KEEP_HEX2'));
-  }
-
-  function keptOfPhantom(clusters: readonly Cluster[]): Cluster[] {
-    const candidates = setting('PH_SUBKEEP') ? clusters : clusters.slice(0, 1);
-    return candidates.filter(
-      ({ cells, deviation, fromBead }) =>
-        deviation <= setting('PH_KEEP_STD') && cells.length >= MIN_KEPT && fromBead <= setting('PH_KEEP_HEX'),
-    );
-  }
-
-  function leaves(
-    cell: number,
-    home: { distance: number; second: number },
-    cluster: Cluster | undefined,
-    isProtected: boolean,
-    isEmptied: boolean,
-  ): boolean {
-    if (cluster) {
-      const own = colourDistance(colours[cell], cluster.mean);
-      return isProtected && home.distance + setting('PH_EX_MARGIN') < own;
-    }
-    const isClear = home.distance < setting('PH_TOL') || home.second - home.distance >= setting('PH_MARGIN');
-    return isClear || (!isProtected && isEmptied);
-  }
-
-  function move(cell: number, to: string): void {
-    const way = `${codeKey(codes[cell] ?? '')}→${to}`;
-    swept.movMap[way] = (swept.movMap[way] ?? 0) + 1;
-    swept.moved++;
-    codes[cell] = to;
-    touched.add(to);
-  }
 }
 
-function cellsByCode(codes: CellCodes, colours: readonly Rgb[]): CodeCells[] {
-  const cellsOf = new Map<string, number[]>();
-  for (const [i, code] of codes.entries()) {
-    if (code === null) continue;
-    const cells = cellsOf.get(codeKey(code));
-    if (cells) cells.push(i);
-    else cellsOf.set(codeKey(code), [i]);
-  }
-  return [...cellsOf].map(([code, cells]) => {
+/** Takes codes out of the key that lost all their cells, or whose cells were left alone because colour bars show them. */
+function dropPhantoms(
+  legend: Legend,
+  codes: CellCodes,
+  phantoms: ReadonlySet<string>,
+  endorsed: ReadonlySet<string>,
+): string[] {
+  const left = cellsByCode(codes);
+  const keys = Object.keys(legend).filter((key) => {
+    const code = codeKey(key);
+    return phantoms.has(code) && (!left.has(code) || endorsed.has(code));
+  });
+  for (const key of keys) delete legend[key];
+  return keys.map(codeKey);
+}
+
+const codesOf = (codes: CellCodes, colours: readonly Rgb[]): CodeCells[] =>
+  [...cellsByCode(codes)].map(([code, cells]) => {
     const spread = spreadOf(cells, colours);
     const near = cells.filter((i) => colourDistance(colours[i], spread.mean) <= NEAR).length / cells.length;
     return { code, cells, ...spread, near };
   });
-}
 
 function isScattered({ setting }: EngineContext, { deviation, near }: CodeCells): boolean {
   return (
@@ -170,3 +146,24 @@ const protects = ({ setting }: EngineContext, largest: Cluster, cells: number): 
   largest.cells.length >= MIN_KEPT &&
   largest.cells.length >= setting('PH_KEEP_RATIO') * cells &&
   largest.fromBead <= setting('PH_KEEP_HEX2');
+
+/** Which parts of a protected code's cells are its own. */
+const hasBeadColour =
+  ({ setting }: EngineContext) =>
+  ({ fromBead }: Cluster): boolean =>
+    fromBead <= setting('PH_KEEP_HEX2');
+
+/** Which parts of any other code's cells may stay: those that a bead by itself would look like. */
+const isRealBead =
+  ({ setting }: EngineContext) =>
+  ({ cells, deviation, fromBead }: Cluster, place: number): boolean =>
+    (place === 0 || !!setting('PH_SUBKEEP')) &&
+    deviation <= setting('PH_KEEP_STD') &&
+    cells.length >= MIN_KEPT &&
+    fromBead <= setting('PH_KEEP_HEX');
+
+/** Whether a cell has the colour of one code alone. */
+const isClear = (
+  { setting }: EngineContext,
+  { distance, second }: { distance: number; second: number },
+): boolean => distance < setting('PH_TOL') || second - distance >= setting('PH_MARGIN');
