@@ -97,6 +97,11 @@ test('saved patterns are published one after another, each under its own name', 
   name.dispatchEvent(new Event('input'));
   pressText('#bfmThemes button', '配饰');
   press('#bfmAgree');
+  answers.submit = { code: 500 };
+  press('#bfmGo');
+  await eventually(() => expect(told()).toBe('发布完成：成功 0 张，失败 1 张，审核通过后上架'));
+  expect(name.value).toBe(' 小礼物 ');
+  requests.length = 0;
   answers.submit = { code: 0 };
   answers.myUploads = { code: 0, data: { rows: [{ title: '<b>小礼物', status: 'new state' }] } };
   for (const _ of 'a double tap') press('#bfmGo');

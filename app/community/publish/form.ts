@@ -35,7 +35,6 @@ export function openForm(choices: Choice[]): void {
     return;
   }
   form.items = choices.map((choice) => ({ ...choice, theme: form.theme, isTouched: false }));
-  byId('bfmTip', HTMLElement).textContent = `已选 ${choices.length} 张图纸`;
   byId('bfmAgree', HTMLInputElement).checked = false;
   complain('');
   draw();
@@ -51,6 +50,7 @@ function complain(fault: string): void {
 }
 
 function draw(): void {
+  byId('bfmTip', HTMLElement).textContent = `已选 ${form.items.length} 张图纸`;
   render(themeChips(form.theme, chooseForAll), byId('bfmThemes', HTMLElement));
   render(form.items.map(card), byId('bfmItems', HTMLElement));
 }
@@ -110,21 +110,26 @@ async function publish(): Promise<void> {
   button.disabled = false;
 }
 
-/** Sends the drawings one after another, and says how many have arrived. */
+/** Sends the drawings one after another, and says how many have arrived. The others stay, as they were filled in. */
 async function sendAll(items: BatchItem[], button: HTMLButtonElement): Promise<void> {
-  let arrived = 0;
+  const failed: BatchItem[] = [];
   for (const [at, item] of items.entries()) {
     button.textContent = `发布中 ${at + 1}/${items.length}…`;
-    if (await submit(item)) arrived++;
+    if (!(await submit(item))) failed.push(item);
   }
   button.textContent = '开始发布';
 
-  const failed = items.length - arrived;
-  const failures = failed ? `，失败 ${failed} 张` : '';
-  myToast(`发布完成：成功 ${arrived} 张${failures}，审核通过后上架`);
+  const failures = failed.length ? `，失败 ${failed.length} 张` : '';
+  myToast(`发布完成：成功 ${items.length - failed.length} 张${failures}，审核通过后上架`);
   void refreshStats();
   // Whoever has gone on to something else is left there.
   if (items !== form.items || !isLayerOpen('batchFormPage')) return;
+  if (failed.length) {
+    form.items = failed;
+    draw();
+    complain('以上图纸没有发布成功，可以再试一次');
+    return;
+  }
   closeForm();
   closePick();
   void openMyUploads();

@@ -35,7 +35,8 @@ export async function openMyUploads(): Promise<void> {
   if (opening !== latestOpening) return;
   const uploads = v.safeParse(Uploads, data);
   if (code === 401) askToSignIn('登录已失效，请重新登录');
-  else if (code !== 0 || !uploads.success) show(message || '加载失败');
+  else if (code !== 0 || !uploads.success)
+    show(message || '加载失败', [], html`<button class="btn go" @click=${openMyUploads}>重试</button>`);
   else if (!uploads.output.rows.length) show('还没有投稿，去「我的图纸·作品」点「投稿」吧');
   else show('', uploads.output.rows);
 }
