@@ -57,7 +57,7 @@ test('what is pasted is booked once, however often it is confirmed', async () =>
   expect(stock()).toEqual(['A1 -2', 'B9 56']);
 });
 
-test('a full storage is told, and what was typed stays', () => {
+test('a full storage is told, and what was typed stays, also when the page is left', () => {
   const full = vi.spyOn(app.Storage.prototype, 'setItem').mockImplementation(() => {
     throw new Error('full');
   });
@@ -66,6 +66,8 @@ test('a full storage is told, and what was typed stays', () => {
   pressText('确认入库');
   expect([told(), open()]).toEqual(['入库失败', ['btPage', 'btInPage']]);
   full.mockRestore();
+  back();
+  press('#btInBtn');
   pressText('确认入库');
   expect(told()).toBe('已入库');
   back();

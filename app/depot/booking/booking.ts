@@ -7,7 +7,7 @@ import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { getBead } from '../beads.ts';
 import { askToConfirm } from '../sheets.ts';
 import { activeWarehouse, addStock, allocate, type Deficit, readDepot } from '../store.ts';
-import { type BookingForm, bookable, type Mode, newForm, type Tab } from './form.ts';
+import { type BookingForm, bookable, isFilledIn, type Mode, newForm, type Tab } from './form.ts';
 import { pasteTab, takeText } from './paste-tab.ts';
 import { rowsTab } from './rows-tab.ts';
 
@@ -36,17 +36,23 @@ const PAGES = {
 
 let form: BookingForm | null = null;
 let onClosed = () => {};
+/** Long lists that were left unbooked, perhaps by a wrong press. */
+const left: Record<Mode, BookingForm | null> = { in: null, out: null };
 
-/** Opens the page that takes beads in or out, with nothing filled in. `afterwards` runs when it closes. */
+/** Opens the page that takes beads in or out, as it was left. `afterwards` runs when it closes. */
 export function openBooking(mode: Mode, afterwards: () => void): void {
-  form = newForm(mode, activeWarehouse(readDepot().store));
+  const warehouse = activeWarehouse(readDepot().store);
+  form = { ...(left[mode] ?? newForm(mode, warehouse)), warehouse };
   onClosed = afterwards;
   refresh();
   openLayer(PAGES[mode].id);
 }
 
 export function closeBooking(): void {
-  if (form) closeLayer(PAGES[form.mode].id);
+  if (form) {
+    closeLayer(PAGES[form.mode].id);
+    left[form.mode] = !form.isBooked && isFilledIn(form) ? form : null;
+  }
   form = null;
   onClosed();
 }

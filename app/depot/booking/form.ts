@@ -13,7 +13,7 @@ export interface FormRow {
   delivered: boolean;
 }
 
-/** What is being booked, from the opening of a page to its closing. */
+/** What is being booked. */
 export interface BookingForm {
   mode: Mode;
   warehouse: Warehouse | undefined;
@@ -79,3 +79,6 @@ export const bookable = (form: BookingForm): (BeadQuantity & { delivered: boolea
       ? [{ id: row.bead.id, qty: quantityOf(row), delivered: row.delivered }]
       : [],
   );
+
+export const isFilledIn = (form: BookingForm): boolean =>
+  form.text.trim() !== '' || bookable(form).length > 0;
