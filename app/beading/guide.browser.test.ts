@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { afterDrawing } from '../shell/pace.ts';
 import { eventually, inPage, openApp, touch } from '../shell/testing.ts';
 
 const app = await openApp('beading');
@@ -167,6 +168,19 @@ test('after the set time of work the guide asks to rest the eyes, and again afte
   (reminders()[0][0] as () => void)();
   expect(alert).toHaveBeenCalledWith('已连续拼豆 120 分钟，请休息 1 秒，眺望远方放松眼睛～');
   expect(reminders()).toHaveLength(2);
+});
+
+test('a finished colour is saved at once, and a phone without room says so once', async () => {
+  const { saveBeadingState } = services;
+  const save = vi.fn(() => false);
+  services.saveBeadingState = save;
+  press('#bdNextColor');
+  press('#bdDone');
+  await eventually(() => expect(save).toHaveBeenCalled());
+  press('#bdDone');
+  await new Promise((resolve) => afterDrawing(() => afterDrawing(() => resolve(null))));
+  expect(save).toHaveBeenCalledTimes(1);
+  Object.assign(services, { saveBeadingState });
 });
 
 test('a page reloaded in the middle of the work loses no tick', async () => {

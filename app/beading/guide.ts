@@ -4,13 +4,14 @@ import type { BeadingOptions } from '../pattern/beading.ts';
 import { onPress, onSinglePress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';
+import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { showClock, stopClock, toggleTimer, updateBars } from './bars.ts';
 import { fitBoard, sizeBoard, startBoard } from './board.ts';
 import { mirrorGeometry } from './board-geometry.ts';
 import { allDone, finishColor, stepColour } from './flow.ts';
 import { bindGestures } from './gestures.ts';
-import { keepProgress, startKeepingProgress } from './save.ts';
+import { keepFinishedColour, keepProgress, startKeepingProgress } from './save.ts';
 import { applyProgress, beginGuide, createSession, guideState } from './session.ts';
 import { loadSettings, startSettingsPage, stopEyeTimer } from './settings-page.ts';
 import { change, closeBdSheet, openBdSheet, startSheets } from './sheets.ts';
@@ -72,8 +73,12 @@ function compare(): void {
 }
 
 function finishColour(): void {
-  if (allDone(guideState)) showSummary();
-  else change(() => finishColor(guideState));
+  if (allDone(guideState)) {
+    showSummary();
+    return;
+  }
+  change(() => finishColor(guideState));
+  afterDrawing(keepFinishedColour);
 }
 
 const nextCountMode = () => {

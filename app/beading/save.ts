@@ -5,10 +5,13 @@ import { services } from '../shell/services.ts';
 import { isBegun } from './flow.ts';
 import { collectProgress, guideState } from './session.ts';
 
+let isRefused = false;
+
 /** Saves how far the beading has come. False when that failed; the run still goes on while its pattern is in hand. */
-export function saveProgress(): boolean {
+export function saveProgress({ quietly = false } = {}): boolean {
   const progress = collectProgress(guideState);
-  const isSaved = services.saveBeadingState?.(progress) ?? false;
+  const isSaved = services.saveBeadingState?.(progress, quietly) ?? false;
+  isRefused = !isSaved;
   const { currentPixelData: pattern, version } = editor;
   if (pattern) {
     beadingRun.kept = { pattern, version, ts: beadingRun.bdDrawingTs, isDraft: false, progress };
@@ -20,6 +23,11 @@ export function saveProgress(): boolean {
 /** Nobody is asked on the way out, so what has been beaded is saved. A look at a new pattern leaves no trace. */
 export const keepProgress = (): boolean =>
   !(beadingRun.kept?.progress || isBegun(guideState)) || saveProgress();
+
+/** Hours may pass before people leave, and a phone's battery ends without a word. Who was told of a failure is left in peace. */
+export function keepFinishedColour(): void {
+  if (isBegun(guideState) && !isRefused) saveProgress({ quietly: true });
+}
 
 /** Phones end apps that have left the screen without a word. */
 export function startKeepingProgress(): void {

@@ -10,7 +10,7 @@ import { announceDrawings, restoreDrawingMeta, saveDrawingMeta, saveDrawingPictu
 const CELL = 16;
 
 /** Saves how far a beading has come: the first time as a new drawing, then into the same. */
-export function saveBeadingState(progress: BeadingProgress): boolean {
+export function saveBeadingState(progress: BeadingProgress, quietly = false): boolean {
   const session = beadingRun.beadingSession;
   if (!USE_FILE_STORAGE || !session) {
     myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
@@ -25,7 +25,8 @@ export function saveBeadingState(progress: BeadingProgress): boolean {
   try {
     saveProgress(beadingRun.bdDrawingTs, session, pattern, progress);
     isSaved = true;
-    myToast(isFirst ? '✅ 已保存，图纸标记为「拼豆中」' : '✅ 拼豆进度已更新');
+    if (isFirst) myToast('✅ 已保存，图纸标记为「拼豆中」');
+    else if (!quietly) myToast('✅ 拼豆进度已更新');
   } catch (error) {
     console.warn('[drawings]', error);
     myToast('进度保存失败');

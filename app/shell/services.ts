@@ -23,8 +23,11 @@ export interface Services {
   openPhotoPage(): void;
   /** The photo page as it was left, with its picture and pattern. */
   reopenPhotoPage(): void;
-  /** Saves how far the beading has come, with its pattern. False when it could not be saved, which the user has been told. */
-  saveBeadingState(progress: BeadingProgress): boolean;
+  /**
+   * Saves how far the beading has come, with its pattern. `quietly` says nothing where a saved beading is only renewed.
+   * False when it could not be saved, which the user has been told.
+   */
+  saveBeadingState(progress: BeadingProgress, quietly?: boolean): boolean;
   /** Keeps what people have changed and not saved as a draft. False when the phone refuses, which they have been told. */
   keepUnsavedWork(): boolean;
   renderMyDrawings(): void;
