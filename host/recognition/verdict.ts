@@ -48,6 +48,8 @@ const SAME_COLOUR = 40;
 const MIN_READ = 0.02;
 /** Nor do they look much like one: half of a chart's codes lead by 4 at least, also on photographs that show them badly. */
 const MIN_TYPICAL_MARGIN = 2.5;
+/** Smaller cells, in pixels, have no room for a code: whatever was read there is none. */
+const SMALLEST_CELL = 6;
 /** Holes, crosses and other marks can read as codes, but seldom as ones that beads have. */
 const MIN_KNOWN = 0.5;
 
@@ -71,6 +73,7 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
   const total = answer.cols * answer.rows;
   const isCode = codes.filter((code) => MARD.has(codeKey(code))).length >= MIN_KNOWN * read;
   if (
+    Math.min(answer.pitchX, answer.pitchY) < SMALLEST_CELL ||
     !isCode ||
     !isClearlyRead(run, grid) ||
     !haveOwnColours(grid, run.grid.colours) ||

@@ -90,7 +90,9 @@ function learnColours(parties: readonly Party[], possible: readonly PossibleBead
     const cast = fitCast(matches, chart.cast, chart.spread, expected);
     const spread = Math.max(MIN_SPREAD, Math.min(chart.spread, spreadOf(matches, cast) ?? chart.spread));
     for (const [i, bead] of beads.entries()) bead.shift = shiftOf(matchesOf[i], cast, spread);
-    chart = { beads: beads.filter(({ share }) => share * total > RARE), cast, spread };
+    const common = beads.filter(({ share }) => share * total > RARE);
+    // A cell or two that could hold anything leave none.
+    chart = { beads: common.length ? common : beads, cast, spread };
   }
   return chart;
 }

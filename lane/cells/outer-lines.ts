@@ -266,8 +266,9 @@ export function cellsInside({ left, right, top, bottom }: OuterLines, cols: numb
   return inside;
 }
 
-/** The outermost line of a side of what is left. */
+/** The outermost line of a side of what is left; none where nothing is. */
 function outerLine(side: Side, off: OuterLines, cols: number, rows: number): number[] {
+  if (off.left + off.right >= cols || off.top + off.bottom >= rows) return [];
   const only: Record<Side, Partial<OuterLines>> = {
     left: { right: cols - off.left - 1 },
     right: { left: cols - off.right - 1 },

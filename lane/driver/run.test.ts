@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { Random } from '../../training/charts/random.ts';
 import type { RecognitionProgress } from '../core/host.ts';
 import { testContext } from '../core/testing.ts';
 import { beforeTurn, quarterTurned } from '../image/quarter-turn.ts';
@@ -153,4 +154,14 @@ test.each([
   ],
 ])('%s: a refusal that says why', async (_, host, env, expected) => {
   expect(await recognize(ctx(env, host), HEART)).toMatchObject({ ok: false, ...expected });
+});
+
+test.each([8, 64])('noise is never taken for a chart of no cells (%i)', async (seed) => {
+  const random = new Random(seed);
+  const [w, h] = [random.whole(30, 60), random.whole(30, 60)];
+  const rgb = Uint8Array.from({ length: 3 * w * h }, () => 255 * random.whole(0, 1));
+  const decode = () => ({ rgb, w, h });
+  const decoders = { png: decode, jpeg: decode, libvips: async () => null };
+  const answer = await recognize(ctx({}, { decoders }), new Uint8Array());
+  expect(answer.ok === false || answer.cols * answer.rows).toBeTruthy();
 });

@@ -26,6 +26,8 @@ export const movedOntoLines = (image: PixelImage, lattice: Lattice): PerAxis<Axi
 
 function ontoLines(image: PixelImage, lattice: Lattice, axis: Axis): AxisLattice {
   const { pitch, origin, count } = lattice[axis];
+  // Nothing lies between lines so close.
+  if (pitch < 1) return [pitch, origin];
   const across = lattice[other(axis)];
   const every = Math.ceil(across.count / ENOUGH);
   const seen = new Float32Array(Math.round(pitch));

@@ -14,6 +14,7 @@ import { cutOut, gridOf } from '../../lattice/geometry.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
 import { clearlyNamed } from '../../legend/chips/named.ts';
+import { refuse } from '../assemble.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 import { closeUp } from './close-up.ts';
 import { withoutLegend } from './without-legend.ts';
@@ -72,6 +73,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   });
   if (!isSettled) {
     const lines = cutForeignLines(grid, doubtful);
+    if (!grid.cells.length) return refuse(ctx, run, { reason: 'locate_failed' });
     // What bore out a photographed chart's size did so for the one found.
     const isAsFound = grid.loc.cols === found.cols && grid.loc.rows === found.rows;
     if (picture.taken && !isAsFound) grid.isSizeDoubted = true;
