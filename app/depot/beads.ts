@@ -1,3 +1,4 @@
+import { groupBy } from '../../lane/math/group.ts';
 import { BRAND_PALETTES, type Brand } from '../pattern/palettes.ts';
 
 /** A bead that can be bought, whoever makes it. */
@@ -42,12 +43,8 @@ export const beadsInGrams = (grams: number, { brand }: DepotBead): number => gra
 
 /** Beads in the order of their codes, by the letters that these begin with. */
 export function bySeries<Bead extends DepotBead>(beads: Bead[]): Map<string, Bead[]> {
-  const series = new Map<string, Bead[]>();
-  for (const bead of [...beads].sort((one, other) => naturalCodeCompare(one.code, other.code))) {
-    const letters = /^[A-Za-z]+/.exec(bead.code)?.[0].toUpperCase() ?? '?';
-    series.set(letters, [...(series.get(letters) ?? []), bead]);
-  }
-  return series;
+  const inOrder = [...beads].sort((one, other) => naturalCodeCompare(one.code, other.code));
+  return groupBy(inOrder, ({ code }) => /^[A-Za-z]+/.exec(code)?.[0].toUpperCase() ?? '?');
 }
 
 /** Orders codes as people count them: A2 before A10. */

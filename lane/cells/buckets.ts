@@ -1,5 +1,6 @@
 import { codeKey } from '../colour/codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
+import { groupBy } from '../math/group.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { middleColour } from './patch.ts';
 
@@ -13,18 +14,8 @@ export interface Bucket {
 export type Buckets = ReadonlyMap<string, Bucket>;
 
 /** Those of some cells in which a code was read, by that code. */
-export function cellsByCode(codes: CellCodes, some: Iterable<number> = codes.keys()): Map<string, number[]> {
-  const cellsOf = new Map<string, number[]>();
-  for (const i of some) {
-    const code = codes[i];
-    if (!code) continue;
-    const key = codeKey(code);
-    const cells = cellsOf.get(key);
-    if (cells) cells.push(i);
-    else cellsOf.set(key, [i]);
-  }
-  return cellsOf;
-}
+export const cellsByCode = (codes: CellCodes, some: Iterable<number> = codes.keys()): Map<string, number[]> =>
+  groupBy(some, (i) => (codes[i] ? codeKey(codes[i]) : null));
 
 export function bucketsOf(codes: CellCodes, colours: readonly Rgb[]): Buckets {
   return new Map(

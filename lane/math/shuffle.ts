@@ -1,5 +1,5 @@
 /** The published Mulberry32 generator: the same numbers from 0 to 1 for the same seed. */
-function mulberry32(seed: number): () => number {
+export function mulberry32(seed: number): () => number {
   let state = seed | 0;
   return () => {
     state = (state + 0x6d2b79f5) | 0;

@@ -1,3 +1,4 @@
+import { groupBy } from '../math/group.ts';
 /**
  * A header's numbers are read at every second cell. The number that the first cell would carry by the text of crop
  * `index`; null for a text that is no number of a row of `fullLength` cells. Crops that agree confirm the lattice.
@@ -17,14 +18,10 @@ export const headerVotes = (fullLength: number): number => Math.max(6, Math.ceil
 
 /** Whether the texts of every second cell are those of a ruler that a chart prints inside its frame. */
 export function isNumericHeader(texts: readonly string[], fullLength: number): boolean {
-  const groups = new Map<number, number[]>();
-  for (const [index, text] of texts.entries()) {
-    const offset = headerOffset(text, index, fullLength);
-    if (offset !== null) groups.set(offset, [...(groups.get(offset) ?? []), 2 * index]);
-  }
+  const groups = groupBy(texts.keys(), (index) => headerOffset(texts[index], index, fullLength));
   const [largest, second] = [...groups.values()].sort((a, b) => b.length - a.length);
   if (!largest || largest.length < headerVotes(fullLength) || largest.length === second?.length) return false;
-  return largest[largest.length - 1] - largest[0] >= 0.4 * fullLength;
+  return 2 * (largest[largest.length - 1] - largest[0]) >= 0.4 * fullLength;
 }
 
 /** Reads a possible header's cells, with `stopOnImpossible` only until it can't be one any more. */

@@ -1,4 +1,5 @@
 import type { Rgb } from '../../../lane/colour/lab.ts';
+import { mulberry32 } from '../../../lane/math/shuffle.ts';
 import type { FilterPicture } from '../../canvas/state.ts';
 import { luma } from '../../pattern/colour.ts';
 import { LEAST_ALPHA } from './tones.ts';
@@ -28,7 +29,7 @@ interface Clusters {
 /** The few colours that stand best for a picture's many, found on some of its pixels and then given to all. */
 export function clusterColours(picture: FilterPicture, settings: ClusterSettings): Clusters {
   const { data } = picture;
-  const random = settings.seed === null ? Math.random : createRandom(settings.seed);
+  const random = settings.seed === null ? Math.random : mulberry32(settings.seed);
   const slots = new Uint8Array(data.length / 4).fill(NO_SLOT);
   const there = pixelsThere(picture);
   if (there.length === 0) return { slots, centres: [] };
@@ -147,16 +148,5 @@ function nearestOf(centres: Rgb[]): (red: number, green: number, blue: number) =
       }
     }
     return best;
-  };
-}
-
-/** The generator known as mulberry32. */
-function createRandom(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296;
   };
 }

@@ -1,5 +1,6 @@
 import { html, nothing, render } from 'lit-html';
 import { codeKey } from '../../../lane/colour/codes.ts';
+import { groupBy } from '../../../lane/math/group.ts';
 import { PERLER_COLORS } from '../../pattern/palettes.ts';
 import type { Bead, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
@@ -39,12 +40,7 @@ function show(): void {
 
 /** The palette by the first character of its codes, letters in order. */
 function coloursByLetter(): { letter: string; colors: PaletteEntry[] }[] {
-  const byLetter = new Map<string, PaletteEntry[]>();
-  for (const entry of PERLER_COLORS) {
-    const letter = entry.name[0] ?? '?';
-    byLetter.set(letter, [...(byLetter.get(letter) ?? []), entry]);
-  }
-  return [...byLetter]
+  return [...groupBy(PERLER_COLORS, ({ name }) => name[0] ?? '?')]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([letter, colors]) => ({ letter, colors }));
 }

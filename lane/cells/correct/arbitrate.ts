@@ -3,6 +3,7 @@ import { ciede2000, type Lab, type Rgb } from '../../colour/lab.ts';
 import { CARB_LAB, CARB_NOEVID, carbNN } from '../../colour/nearest.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
+import { groupBy } from '../../math/group.ts';
 import { type Bucket, bucketsOf } from '../buckets.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { passQuantity } from './cross-validate.ts';
@@ -90,13 +91,7 @@ export function colorArbitrate(
 function hold(ctx: EngineContext, bucket: Bucket, colours: readonly Rgb[]): Poll {
   const nearest = ([red, green, blue]: Rgb) =>
     carbNN(ctx, Math.round(red), Math.round(green), Math.round(blue)).n;
-  const votes = new Map<string, number[]>();
-  for (const i of bucket.cells) {
-    const bead = nearest(colours[i]);
-    const voters = votes.get(bead);
-    if (voters) voters.push(i);
-    else votes.set(bead, [i]);
-  }
+  const votes = groupBy(bucket.cells, (i) => nearest(colours[i]));
   const [favourite, voters] = [...votes].reduce((best, vote) =>
     vote[1].length > best[1].length ? vote : best,
   );

@@ -2,6 +2,7 @@ import { dERGB } from '../../colour/gate-distance.ts';
 import { nearestTwo } from '../../colour/mard.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch } from '../../image/types.ts';
+import { groupBy } from '../../math/group.ts';
 import { median } from '../../math/numeric.ts';
 import { blankProbability, type CellScores, scoreCells } from '../model.ts';
 import { CELL, CELL_PIXELS } from '../patch.ts';
@@ -78,14 +79,10 @@ export function fillByColour({
 }: Balance): Record<string, number> {
   const fills: Record<string, number> = {};
   if (![...printed].some((code) => lacks(code) > 0)) return fills;
-  const alike = new Map<string, number[]>();
-  for (const [i, code] of codes.entries()) {
-    const nearest = code === null && nearestTwo(anchors, (anchor) => dERGB(anchor, colours[i]));
-    if (!nearest || nearest.distance > SAME_COLOUR) continue;
-    const cells = alike.get(nearest.code);
-    if (cells) cells.push(i);
-    else alike.set(nearest.code, [i]);
-  }
+  const alike = groupBy(codes.keys(), (i) => {
+    const nearest = codes[i] === null ? nearestTwo(anchors, (anchor) => dERGB(anchor, colours[i])) : null;
+    return nearest && nearest.distance <= SAME_COLOUR ? nearest.code : null;
+  });
   for (const [code, cells] of alike) {
     if (!printed.has(code) || cells.length > SURPLUS * lacks(code)) continue;
     const missed = cells.slice(0, lacks(code));

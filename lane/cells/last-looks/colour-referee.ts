@@ -7,6 +7,7 @@ import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { mean, median } from '../../math/numeric.ts';
 import { solve } from '../../math/solve.ts';
+import { cellsByCode } from '../buckets.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { type CellLogits, readMargin } from '../logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../model.ts';
@@ -85,14 +86,11 @@ function learn(
   beads: ReadonlyMap<string, Rgb>,
   colourOf: (cell: number) => Rgb,
 ): Map<string, Shown> {
-  const sure = new Map<string, number[]>();
-  for (const i of agreeing) {
-    if (readMargin(logits.L, logits.N, i) < setting('CARB_GFLOOR') || logits.B[i] >= EMPTY) continue;
-    const code = codeKey(codes[i] as string);
-    sure.set(code, [...(sure.get(code) ?? []), i]);
-  }
+  const sure = agreeing.filter(
+    (i) => readMargin(logits.L, logits.N, i) >= setting('CARB_GFLOOR') && logits.B[i] < EMPTY,
+  );
   const fewest = setting('CARB_MINN');
-  const samples = [...sure].flatMap(([code, all]) => {
+  const samples = [...cellsByCode(codes, sure)].flatMap(([code, all]) => {
     if (all.length < fewest) return [];
     const surest = all
       .sort((a, b) => readMargin(logits.L, logits.N, b) - readMargin(logits.L, logits.N, a))

@@ -4,6 +4,7 @@ import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { mean, median } from '../../math/numeric.ts';
+import { cellsByCode } from '../buckets.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { countCells, insists, sum } from '../correct/declared.ts';
 import type { ReadCells } from '../correct/redecode.ts';
@@ -108,17 +109,10 @@ function findAliases(
   keys: ReadonlySet<string>,
   anchors: ReadonlyMap<string, Rgb>,
 ): Alias[] {
-  const cellsOf = new Map<string, Rgb[]>();
-  for (const [i, code] of codes.entries()) {
-    if (code === null) continue;
-    const key = codeKey(code);
-    const group = cellsOf.get(key);
-    if (group) group.push(colours[i]);
-    else cellsOf.set(key, [colours[i]]);
-  }
-  const beads = sum([...cellsOf.values()].map((group) => group.length));
+  const cellsOf = cellsByCode(codes);
+  const beads = sum([...cellsOf.values()].map((cells) => cells.length));
   const aliases = [...keys].flatMap((code): Alias[] => {
-    const own = cellsOf.get(code) ?? [];
+    const own = (cellsOf.get(code) ?? []).map((i) => colours[i]);
     if (isMeasured(legend, code) || own.length < ALIAS.cells) return [];
     const bead = MARD.get(code);
     const atHome = bead ? own.filter((colour) => colourDistance(colour, bead) <= ALIAS.own).length : 0;

@@ -3,6 +3,7 @@ import type { EngineContext } from '../../core/context.ts';
 import { openExtraModel } from '../../core/model-sessions.ts';
 import type { CellPatch, GridGeometry } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
+import { groupBy } from '../../math/group.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { countCells } from '../correct/declared.ts';
 import { readMargin } from '../logits.ts';
@@ -56,7 +57,7 @@ function takeBackDoubtful(
   flips: readonly Flip[],
 ): number {
   const known = new Set(Object.keys(declared ?? {}).map(codeKey));
-  const into = grouped(flips, ({ to }) => codeKey(to)).filter(([code]) => !known.has(code));
+  const into = [...groupBy(flips, ({ to }) => codeKey(to))].filter(([code]) => !known.has(code));
   const takeBack = (groups: readonly [string, Flip[]][]): number => {
     const undone = groups.flatMap(([, moved]) => moved);
     for (const { cell, from } of undone) codes[cell] = from;
@@ -68,7 +69,7 @@ function takeBackDoubtful(
   const counts = countCells(codes);
   const kept = setting('SMALLCELL_2OP_NEWQTY');
   const drains = ([, moved]: [string, Flip[]]) =>
-    grouped(moved, ({ from }) => codeKey(from)).some(([from, lost]) => {
+    [...groupBy(moved, ({ from }) => codeKey(from))].some(([from, lost]) => {
       const least = kept * (declared?.[from] ?? Number.NaN);
       const count = counts.get(from) ?? 0;
       return kept > 0 && printed.has(from) && count < least && count + lost.length >= least;
@@ -82,14 +83,4 @@ function takeBackDoubtful(
     unverified.add(code);
   }
   return rare + draining;
-}
-
-function grouped<Item>(items: readonly Item[], keyOf: (item: Item) => string): [string, Item[]][] {
-  const groups = new Map<string, Item[]>();
-  for (const item of items) {
-    const group = groups.get(keyOf(item));
-    if (group) group.push(item);
-    else groups.set(keyOf(item), [item]);
-  }
-  return [...groups];
 }

@@ -1,5 +1,5 @@
+import { cellsByCode } from '../../cells/buckets.ts';
 import type { CellCodes } from '../../cells/cell-codes.ts';
-import { codeKey } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 
@@ -24,23 +24,22 @@ export function vividColours(
   codes: CellCodes,
   wanted: ReadonlySet<string>,
 ): Map<string, Rgb> {
-  const found = new Map<string, Rgb[]>();
-  for (const [i, text] of codes.entries()) {
-    const code = text && codeKey(text);
-    if (!code || !wanted.has(code)) continue;
+  const vividest = (cell: number): Rgb[] => {
     const seen = PLACES.flatMap(([across, down]): Rgb[] => {
-      const x = Math.floor(originX + ((i % cols) + across) * pitchX);
-      const y = Math.floor(originY + (Math.floor(i / cols) + down) * pitchY);
+      const x = Math.floor(originX + ((cell % cols) + across) * pitchX);
+      const y = Math.floor(originY + (Math.floor(cell / cols) + down) * pitchY);
       const at = (y * w + x) * 3;
       return x >= 0 && y >= 0 && x < w && y < h ? [[rgb[at], rgb[at + 1], rgb[at + 2]]] : [];
     });
-    if (!seen.length) continue;
-    const vivid = seen.reduce((best, colour) => (saturation(colour) > saturation(best) ? colour : best));
-    found.set(code, [...(found.get(code) ?? []), vivid]);
-  }
+    if (!seen.length) return [];
+    return [seen.reduce((best, colour) => (saturation(colour) > saturation(best) ? colour : best))];
+  };
   const mean = (colours: readonly Rgb[], channel: number) =>
     Math.round(colours.reduce((sum, colour) => sum + colour[channel], 0) / colours.length);
   return new Map(
-    [...found].map(([code, colours]) => [code, [mean(colours, 0), mean(colours, 1), mean(colours, 2)]]),
+    [...cellsByCode(codes)].flatMap(([code, cells]) => {
+      const colours = wanted.has(code) ? cells.flatMap(vividest) : [];
+      return colours.length ? [[code, [mean(colours, 0), mean(colours, 1), mean(colours, 2)]]] : [];
+    }),
   );
 }

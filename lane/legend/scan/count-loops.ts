@@ -3,6 +3,7 @@ import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
+import { groupBy } from '../../math/group.ts';
 import { type Evidence, isClaimed, move, sharesHead } from './evidence.ts';
 import { countTolerance, type LegendItem } from './items.ts';
 
@@ -31,10 +32,7 @@ function* fitting(
 /** Of several blocks with one code the one that fits best keeps it. */
 export function resolveDuplicates(evidence: Evidence): void {
   const { items, grid, proven } = evidence;
-  const groups = new Map<string, LegendItem[]>();
-  for (const item of items) {
-    if (item.quantity !== null) groups.set(item.code, [...(groups.get(item.code) ?? []), item]);
-  }
+  const groups = groupBy(items, ({ quantity, code }) => (quantity === null ? null : code));
   for (const [code, group] of groups) {
     const cells = grid.counts.get(code);
     if (group.length < 2 || cells === undefined) continue;

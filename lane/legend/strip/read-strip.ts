@@ -2,6 +2,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { boxSize } from '../../glyph/ink.ts';
+import { groupBy } from '../../math/group.ts';
 import { cutStrip, FEWEST } from './cut-strip.ts';
 import { namedByColour, type ReadItem } from './name-by-colour.ts';
 import { type CodeScores, codeRead, letterSure, readPieces, readWhole, sureScores } from './read-items.ts';
@@ -116,7 +117,6 @@ function barOf({ item: { box, print, parts, colour }, reading }: ReadItem): Stri
 }
 
 function groupRows(read: readonly ReadItem[]): { barsRaw: StripBar[] }[] | null {
-  const rows = new Map<number, StripBar[]>();
-  for (const bar of read) rows.set(bar.item.row, [...(rows.get(bar.item.row) ?? []), barOf(bar)]);
-  return rows.size > 1 ? [...rows.values()].map((barsRaw) => ({ barsRaw })) : null;
+  const rows = [...groupBy(read, ({ item }) => item.row).values()];
+  return rows.length > 1 ? rows.map((bars) => ({ barsRaw: bars.map(barOf) })) : null;
 }
