@@ -15,6 +15,7 @@ import {
 import { findInParts } from './clearest-part.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { endAtBeads } from './edges/end-at-beads.ts';
+import { growToFarBeads } from './edges/far-beads.ts';
 import { cutHeadings } from './edges/headings.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
@@ -198,8 +199,9 @@ async function settleEdges(
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
-  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, onGround) : null;
-  const whole = crossed?.box ?? onGround;
+  const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
+  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far) : null;
+  const whole = crossed?.box ?? far;
   const framed = cutToFrame(image, lattice, whole);
   let settled = framed ?? whole;
   // Where beads are as black as their lines, none are seen between them either.

@@ -1,41 +1,20 @@
 import { expect, test } from 'vitest';
-import { heldOutFaces } from '../../../training/charts/fonts.ts';
-import { chooseLook, type Look } from '../../../training/charts/look.ts';
-import { drawPage } from '../../../training/charts/page.ts';
-import { Random } from '../../../training/charts/random.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
 import { nodeHost } from '../../node/host.ts';
 import type { Box, Lattice } from '../axis.ts';
 import { endAtBeads } from './end-at-beads.ts';
-
-const NO_RULERS = { left: false, right: false, top: false, bottom: false };
-
-/** A chart of 20 × 18 cells with a key beside it, and its lattice over all of the page to the right and below. */
-function draw(wish: Partial<Look>) {
-  const random = new Random(7);
-  const look = chooseLook(random, heldOutFaces(), {
-    ...{ cols: 20, rows: 18, pitch: 32, border: 0, rulers: NO_RULERS, printed: true, inkStrength: 1 },
-    ...{ cell: 'square', empty: 'paper', legend: 'list', legendPlace: 'beside', legendText: 24 },
-    ...{ title: false, screen: false, watermark: false, codeSize: 0.45 },
-    ...wish,
-  });
-  const { picture, truth } = drawPage(random, look);
-  const { originX, originY, pitchX, pitchY, cols, rows } = truth.lattice;
-  const lattice: Lattice = {
-    X: { pitch: pitchX, origin: originX, count: Math.floor((picture.w - originX) / pitchX) },
-    Y: { pitch: pitchY, origin: originY, count: Math.floor((picture.h - originY) / pitchY) },
-  };
-  const chart: Box = { X: [0, cols - 1], Y: [0, rows - 1] };
-  return { picture, lattice, chart, cols, rows };
-}
+import { drawWithKey } from './testing.ts';
 
 test.each([255, 26])(
   'a key beside a chart without lines and the paper around it are taken off, however narrow; beads stay: on paper as bright as %i',
   async (light) => {
     const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-    const { picture, lattice, chart, cols, rows } = draw({ lines: null, paper: [light, light, light] });
+    const { picture, lattice, chart, cols, rows } = drawWithKey({
+      lines: null,
+      paper: [light, light, light],
+    });
     const withKey: Box = { X: [0, Math.min(lattice.X.count - 2, cols + 4)], Y: chart.Y };
     expect(withKey.X[1]).toBeGreaterThan(cols);
     expect(await endAtBeads(cell, picture, lattice, withKey)).toEqual(chart);
@@ -63,7 +42,7 @@ test.each([
 ])('%s', async (_, lines, beyond, last) => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
   const look = { lines: lines && { ...lines, framed: false }, paper: [255, 255, 255] as Rgb };
-  const { picture, lattice, chart, cols, rows } = draw(look);
+  const { picture, lattice, chart, cols, rows } = drawWithKey(look);
   const { pitch, origin } = lattice.Y;
   const h = origin + (rows + 9) * pitch;
   const rgb = new Uint8Array(3 * picture.w * h).fill(beyond);
@@ -75,7 +54,7 @@ test.each([
 
 test('empty outer cells stay where lines run between them, however faint', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const { picture, lattice, chart } = draw({
+  const { picture, lattice, chart } = drawWithKey({
     border: 1,
     paper: [255, 255, 255],
     lines: { ...FAINT_LINES, framed: false },
@@ -85,7 +64,11 @@ test('empty outer cells stay where lines run between them, however faint', async
 
 test('a page’s bare paper is taken off where the chart’s own empty cells look different', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const { picture, lattice, chart, rows } = draw({ lines: null, empty: 'white', paper: [236, 228, 212] });
+  const { picture, lattice, chart, rows } = drawWithKey({
+    lines: null,
+    empty: 'white',
+    paper: [236, 228, 212],
+  });
   const { pitch, origin } = lattice.Y;
   const h = origin + (rows + 9) * pitch;
   const rgb = Uint8Array.from(

@@ -84,18 +84,27 @@ export async function growOverCodes(
 }
 
 /** Whether a line of cells is one of a chart's, with beads whose codes can be read. */
-export async function isChartLine(
+export const isChartLine = async (
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
   line: readonly Place[],
-): Promise<boolean> {
+): Promise<boolean> => (await beadsAlong(model, image, loc, line, ENOUGH)).length > 0;
+
+/** The beads in a line of cells whose codes can be read, or in so many of them; none unless the line is a chart's. */
+export async function beadsAlong(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  line: readonly Place[],
+  most = line.length,
+): Promise<CodedCell[]> {
   const printed = line.map((place) => cropPlace(image, loc, ...place)).filter((cell) => !isBlank(cell));
-  const some = printed.filter((_, i) => i % Math.ceil(printed.length / ENOUGH) === 0);
-  if (some.length < FEWEST) return false;
+  const some = printed.filter((_, i) => i % Math.ceil(printed.length / most) === 0);
+  if (some.length < FEWEST) return [];
   const { codes, empty } = await findCodes(model, some);
   const beads = codes.filter(isOnOtherColour(empty));
-  return beads.length >= FEWEST && beads.length >= CODED_LINE * (some.length - empty.length);
+  return beads.length >= FEWEST && beads.length >= CODED_LINE * (some.length - empty.length) ? beads : [];
 }
 
 /**
@@ -129,10 +138,10 @@ export async function reachCodes(
 }
 
 /** A ruler's numbers, of which some look empty and some like codes, all stand on one colour. */
-function isOnOtherColour(empty: readonly CellPatch[]): (cell: CellPatch) => boolean {
+function isOnOtherColour(empty: readonly CellPatch[]): (coded: CodedCell) => boolean {
   if (!empty.length) return () => true;
   const ground = middleColour(empty.map(cellMedian));
-  return (cell) => colourDistance(cellMedian(cell), ground) > SAME_GROUND;
+  return ({ cell }) => colourDistance(cellMedian(cell), ground) > SAME_GROUND;
 }
 
 /** Whether another size for a lattice would leave out lines where beads' codes can be read. */
@@ -198,15 +207,21 @@ const holdsCodes = async (model: ModelSession, cells: readonly CellPatch[]): Pro
 export const codeShare = async (model: ModelSession, cells: readonly CellPatch[]): Promise<number> =>
   (await findCodes(model, cells)).codes.length / cells.length;
 
+interface CodedCell {
+  cell: CellPatch;
+  code: string;
+}
+
 async function findCodes(
   model: ModelSession,
   cells: readonly CellPatch[],
-): Promise<{ codes: CellPatch[]; empty: CellPatch[] }> {
+): Promise<{ codes: CodedCell[]; empty: CellPatch[] }> {
   const scores = await scoreAlike(model, cells);
   const isEmpty = (_: CellPatch, i: number): boolean => (blankProbability(scores, i) ?? 0) >= 0.5;
-  const isCode = (cell: CellPatch, i: number): boolean =>
-    !isEmpty(cell, i) &&
-    readMargin(scores.letter, scores.num, i) >= 2 &&
-    MARD.has(beadName(codeKey(codeOf(scores, i))));
-  return { codes: cells.filter(isCode), empty: cells.filter(isEmpty) };
+  const codes = cells.flatMap((cell, i): CodedCell[] => {
+    const code = beadName(codeKey(codeOf(scores, i)));
+    const isCode = !isEmpty(cell, i) && readMargin(scores.letter, scores.num, i) >= 2 && MARD.has(code);
+    return isCode ? [{ cell, code }] : [];
+  });
+  return { codes, empty: cells.filter(isEmpty) };
 }

@@ -1,0 +1,38 @@
+import type { ModelSession } from '../../core/sessions.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { type Box, cellsOf, copyBox, inward, type Lattice, other, SIDES } from '../axis.ts';
+import { isPlainCell } from '../borders.ts';
+import { geometryOf } from '../geometry.ts';
+import { beadsAlong } from './printed-codes.ts';
+
+/** Parts of one figure lie no further apart, in cells. */
+const APART = 16;
+
+/**
+ * Lets a box out over empty cells to beads that lie apart from the rest of the figure. What stands beside a chart may look
+ * like beads, too, but a key names each colour once.
+ */
+export async function growToFarBeads(
+  model: ModelSession,
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+): Promise<Box> {
+  const loc = geometryOf(lattice);
+  const grown = copyBox(box);
+  for (const side of SIDES) {
+    const { axis, end } = side;
+    const outward = -inward(side);
+    const isNear = (line: number) =>
+      line >= 0 && line < lattice[axis].count && Math.abs(line - grown[axis][end]) <= APART;
+    for (let line = grown[axis][end] + outward; isNear(line); line += outward) {
+      const places = cellsOf(axis, line, grown[other(axis)]);
+      if (places.every((place) => isPlainCell(image, lattice, ...place))) continue;
+      const beads = await beadsAlong(model, image, loc, places);
+      if (new Set(beads.map(({ code }) => code)).size === beads.length) break;
+      grown[axis][end] = line;
+    }
+  }
+  const isSettled = SIDES.every(({ axis, end }) => grown[axis][end] === box[axis][end]);
+  return isSettled ? box : growToFarBeads(model, image, lattice, grown);
+}
