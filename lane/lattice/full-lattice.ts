@@ -89,7 +89,10 @@ export function rescueStrip(
   const areLined = (axis: Axis, found: PerAxis<AxisLattice>) =>
     flat && ratio && hasEveryLine(flat, coverPicture(ctx, flat, found), axis, ratio);
   const isWhole = areLined(small, axes) === true;
-  const coarser = isWhole ? null : coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
+  // Without lines, print shows the smaller pitch as often as the bigger one.
+  const isClearer = (ctx.run.gridArb[small] ?? 0) > (ctx.run.gridArb[big] ?? 0);
+  const coarser =
+    isWhole || isClearer ? null : coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
   const finer = coarser ? null : finerLattice(ctx, phaseFinder(scans[big], big), pitchBig, pitchSmall);
   trace(ctx, 'STRIP', () => `${JSON.stringify(axes)}: ${small} ${coarser}, ${big} ${finer}`);
   const rescued = { ...axes, [small]: coarser ?? axes[small], [big]: finer ?? axes[big] };
