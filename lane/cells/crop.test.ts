@@ -47,6 +47,7 @@ test.each<[string, Partial<GridGeometry>, number[][]]>([
       [13, 22],
     ],
   ],
+  ['of wide ones the middle', { pitchX: 60 }, [[17, 42]]],
   ['a pitch of 2 leaves nothing', { pitchX: 2, pitchY: 2 }, [[0, 0]]],
   ['beyond the image there is nothing', { originX: 200 }, [[0, 0]]],
 ])('cells are cut inside their lines: %s', (_, part, columns) => {

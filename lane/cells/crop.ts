@@ -41,6 +41,9 @@ export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cu
   });
 }
 
+/** Of a spreadsheet's wider cells only the middle is seen, by their height: squeezed into a square nobody could read its code. */
+const WIDEST = 1.5;
+
 /** Like `cropCell`; the place may lie just outside the lattice. */
 export function cropPlace(
   { rgb, w, h }: PixelImage,
@@ -49,9 +52,10 @@ export function cropPlace(
   row: number,
   { size = CELL, inset = insetOf(loc), shift: [right, down] = [0, 0] }: Cut = {},
 ): CellPatch {
+  const aside = inset + Math.max(0, rint((loc.pitchX - WIDEST * loc.pitchY) / 2));
   // Each grid line is computed from its number and rounded once, so that neighbours share it.
-  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset + right);
-  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset + right);
+  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + aside + right);
+  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - aside + right);
   const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset + down);
   const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
   return cropBoxN(rgb, w, x0, y0, x1, y1, size);
