@@ -26,3 +26,13 @@ test.each([
   expect(X[1]).toBe(0);
   expect(Math.abs(((Y[1] + CELL / 2) % CELL) - CELL / 2 - expected)).toBeLessThan(1.5);
 });
+
+test('lines of other things on the page, all at other places, don’t hide those of the grid', () => {
+  const page = paint(16 * CELL, 21 * CELL, (x, y): Rgb => {
+    const isLine = y < 16 * CELL ? x % CELL === 0 || y % CELL === 0 : y % 13 === 0;
+    return isLine ? [190, 190, 190] : WHITE;
+  });
+  const cells = { pitch: CELL, origin: 0, count: 16 };
+  const { Y } = movedOntoLines(page, { X: cells, Y: { ...cells, origin: 12, count: 21 } });
+  expect(Y[1] % CELL).toBeCloseTo(0.5, 0);
+});

@@ -30,7 +30,7 @@ function ontoLines(image: PixelImage, lattice: Lattice, axis: Axis): AxisLattice
   if (pitch < 1) return [pitch, origin];
   const across = lattice[other(axis)];
   const every = Math.ceil(across.count / ENOUGH);
-  const seen = new Float32Array(Math.round(pitch));
+  const seen = new Float32Array(Math.max(1, Math.round(pitch)));
   let cells = 0;
   for (let cell = 0; cell < across.count; cell += every) {
     cells += count;
@@ -44,9 +44,10 @@ function ontoLines(image: PixelImage, lattice: Lattice, axis: Axis): AxisLattice
       (sum, value) => sum + value,
     );
   const best = seen.indexOf(Math.max(...seen));
-  const all = seen.reduce((sum, value) => sum + value);
-  const isLined = around(best) > Math.max(SHARE * cells, CLEAR * (all - around(best)));
-  const isOff = Math.min(best, seen.length - best) > reach;
+  const awayFrom = (place: number) => Math.min(Math.abs(place - best), seen.length - Math.abs(place - best));
+  const others = [...seen.keys()].filter((place) => awayFrom(place) > 2 * reach).map(around);
+  const isLined = around(best) > Math.max(SHARE * cells, CLEAR * Math.max(0, ...others));
+  const isOff = awayFrom(0) > reach;
   return [pitch, isLined && isOff ? origin + ((best + 0.5) / seen.length) * pitch : origin];
 }
 
