@@ -27,6 +27,15 @@ test('a grid goes on over empty cells as far as its faint lines do, but not over
   expect(growOverEmptyCells(page, LATTICE, found, false)).toEqual(GRID);
 });
 
+test('a watermark over some outer empty cells is no ruler', () => {
+  const isMark = (x: number, y: number) => x > 19 * CELL && x < 23 * CELL && y > 8.3 * CELL && y < 8.7 * CELL;
+  const sheet = paint(24 * CELL, 20 * CELL, (x, y) =>
+    grey(isMark(x, y) ? 150 : x % CELL === 0 || y % CELL === 0 ? 200 : 255),
+  );
+  const everything: Box = { X: [0, 23], Y: [0, 19] };
+  expect(growOverEmptyCells(sheet, LATTICE, { X: [4, 17], Y: [0, 19] }, false)).toEqual(everything);
+});
+
 test('lines between empty cells may be fainter than the gaps between beads', () => {
   const figure: Box = { X: [4, 13], Y: [4, 11] };
   const chart = paint(18 * CELL, 16 * CELL, (x, y) => {

@@ -45,6 +45,8 @@ const FAINTEST = 0.8;
 const CLEAR = 4;
 /** Lines of one grid are as strong as each other, but for this share. */
 const UNLIKE = 0.5;
+/** Those of one axis are all but equal where beads don't hide them. */
+const AS_STRONG = 0.2;
 
 /**
  * Lets a box out over empty cells, as far as the lines between them run on. Along a whole row even faint ones are seen:
@@ -59,7 +61,9 @@ export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box
     for (;;) {
       const line = grown[axis][end] - inward(side);
       const next = lookAlong(image, lattice, grown, axis, line, !isScreen);
-      const goesOn = isScreen ? goesOnInMoire(image, lattice, grown, side, next) : isLinedAndEmpty(next);
+      const goesOn = isScreen
+        ? goesOnInMoire(image, lattice, grown, side, next)
+        : isLinedAndEmpty(next) || goesOnUnderMark(last, next);
       if (!goesOn) break;
       // A saved picture's clear lines leave faint ones beside them.
       if (isLinedAndEmpty(last) && next.strength < UNLIKE * last.strength) break;
@@ -80,11 +84,18 @@ function goesOnInMoire(
 ): boolean {
   const { axis, end } = side;
   const line = box[axis][end] - inward(side);
-  if (next.print < MOIRE && endsAtBorder(image, lattice, box, side, line, next.isClear)) return true;
+  if (next.print.any < MOIRE && endsAtBorder(image, lattice, box, side, line, next.isClear)) return true;
   return isLinedAndEmpty(next) && isCrossedAlike(image, lattice, box, axis, line, box[axis][end]);
 }
 
-const isLinedAndEmpty = (line: LineOfCells): boolean => line.isClear && line.print < 1;
+/** Of a long ruler's numbers none stands alone: where lines run on as strong as before, that is a watermark's print. */
+const goesOnUnderMark = (last: LineOfCells, next: LineOfCells): boolean =>
+  last.isClear &&
+  next.isClear &&
+  Math.abs(next.strength - last.strength) <= AS_STRONG * last.strength &&
+  next.print.numbers < 1;
+
+const isLinedAndEmpty = (line: LineOfCells): boolean => line.isClear && line.print.any < 1;
 
 /** Whether lines run between empty cells there: then they belong to a grid, not to the paper beside it. */
 export const isEmptyLine = (
@@ -108,7 +119,7 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
     for (let line = cut[axis][end]; line >= first && line <= last; line += inward(side)) {
       const seen = lookAlong(image, lattice, cut, axis, line);
       if (seen.isClear) {
-        if (strongest < UNLIKE * seen.strength && seen.print < 1) cut[axis][end] = line;
+        if (strongest < UNLIKE * seen.strength && seen.print.any < 1) cut[axis][end] = line;
         break;
       }
       strongest = Math.max(strongest, seen.strength);
@@ -117,12 +128,19 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
   return SIDES.some(({ axis, end }) => cut[axis][end] !== box[axis][end]) ? cut : null;
 }
 
+/** How much stands out in the middle of cells; from 1 on it surely is print. */
+interface Print {
+  any: number;
+  /** What comes again at even distances, or may do so beyond a short line. */
+  numbers: number;
+}
+
 /** What is seen of lines and print along a whole line of cells. */
 interface LineOfCells {
   strength: number;
   isClear: boolean;
-  /** How much stands out in the middle of cells; from 1 on it surely is print. Measured when it is asked for. */
-  readonly print: number;
+  /** Measured when it is asked for. */
+  readonly print: Print;
 }
 
 function lookAlong(
@@ -134,7 +152,7 @@ function lookAlong(
   mayBeTiles = true,
 ): LineOfCells {
   const light = lightAlong(image, lattice, axis, line);
-  if (!light) return { strength: 0, isClear: false, print: 1 };
+  if (!light) return { strength: 0, isClear: false, print: { any: 1, numbers: 1 } };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
   const thin = measureLines(light, along, span, BESIDE);
   // Moiré is as wide as the gaps between tiles.
@@ -221,7 +239,7 @@ function measureLines(
  * How much print the cells show. A ruler may have a number in every second, fifth or tenth of them only; what moiré and
  * noise do to their middles, they do to the paper beside them, too.
  */
-function printAlong(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): number {
+function printAlong(light: Float32Array, { origin, pitch }: AxisCells, [first, last]: Span): Print {
   const print: number[] = [];
   const unrest: number[] = [];
   for (let cell = first; cell <= last; cell++) {
@@ -243,7 +261,8 @@ function printAlong(light: Float32Array, { origin, pitch }: AxisCells, [first, l
     }),
   );
   const chance = Math.sqrt(2 * Math.log(print.length));
-  return Math.max(...numbered, ...print.map((value) => clearness(value, SINGLE * chance)));
+  const any = Math.max(...numbered, ...print.map((value) => clearness(value, SINGLE * chance)));
+  return { any, numbers: print.length < 2 * Math.max(...NUMBERED) ? any : Math.max(...numbered) };
 }
 
 /** The median, or of two values the smaller one. */
