@@ -13,8 +13,8 @@ const isPeg = (i: number) => Math.hypot(((i / 3) % 32) - 16, i / 96 - 16) < 4;
 
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
- * doubt, "0" one that surely reads as a code which no bead has, "k" a bead's code on white, "." empty, "-" a ruler's
- * band, ":" a checked ground, a little stronger for "%", "o" a peg. Rows not given are full of beads.
+ * doubt, "0" one that surely reads as a code which no bead has, "n" numbers that count on and surely read as beads' codes,
+ * "k" a bead's code on white, "." empty, "-" a ruler's band, ":" a checked ground, a little stronger for "%", "o" a peg. Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
@@ -26,7 +26,9 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
     if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
   });
-  const codes = kinds.map((kind) => ({ '#': 'A1', x: 'A1', k: 'A1', 0: 'G0' })[kind] ?? null);
+  const codes = kinds.map(
+    (kind, i) => ({ '#': 'A1', x: 'A1', k: 'A1', 0: 'G0', n: `B${1 + (i % 9)}` })[kind] ?? null,
+  );
   const logits = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
   return findForeignLines(cells, codes, logits, 12, doubtful);
@@ -70,6 +72,7 @@ test.each([
   ['numbers stays outside', '111111111111', 1],
   ['numbers that read like codes stays outside', 'xxxxxxxxxxxx', 1],
   ['numbers that read like no bead’s codes stays outside', '...0....0...', 1],
+  ['numbers that read like beads’ codes stays outside', 'nnnnnnnnn...', 1],
   ['paper stays outside', '............', 1],
   ['a single bead belongs to the chart', '...#........', 0],
 ])('a line beyond the lattice’s box with %s', (_, line, off) => {

@@ -31,6 +31,8 @@ const MAX_MARKED = 0.25;
 /** Where so much of the print surely reads as codes, it's beads, however few. Of a ruler's numbers far fewer do. */
 const CODES = 0.6;
 const SURE = 2;
+/** Of a ruler's numbers some are misread. */
+const COUNTED = 0.8;
 /** A line of beads that are hard to read, or among marked empty cells, is at least so full of the chart's. */
 const BEAD_LINE = 0.3;
 const MIN_BEADS = 4;
@@ -180,9 +182,22 @@ function printSigns(
     MARD.has(beadName(codeKey(codes[i] ?? ''))) && (!logits || readMargin(logits.L, logits.N, i) >= SURE);
   const isCodes: PrintSigns['isCodes'] = (line) => {
     const printed = line.filter((i) => codes[i] || isIn(i));
-    return printed.length > 0 && printed.filter(isCode).length >= CODES * printed.length;
+    const isCoded = printed.length > 0 && printed.filter(isCode).length >= CODES * printed.length;
+    return isCoded && !countsOn(line.map((i) => codes[i]));
   };
   return { isIn, isCode, isCodes };
+}
+
+/** Whether what was read as a line's codes are numbers: from cell to cell their last digits count up or down. */
+function countsOn(line: CellCodes): boolean {
+  const digits = line.flatMap((code, at) => (code ? [{ at, digit: Number(code.at(-1)) }] : []));
+  if (new Set(digits.map(({ digit }) => digit)).size < MIN_NUMBERS) return false;
+  return [1, -1].some((step) => {
+    const starts = digits.map(({ at, digit }) => (digit - step * at + 10 * line.length) % 10);
+    return starts.some(
+      (start) => starts.filter((other) => other === start).length >= COUNTED * starts.length,
+    );
+  });
 }
 
 function holdsBeads(line: readonly number[], isBead: CellTest, print: PrintSigns): boolean {
