@@ -39,7 +39,11 @@ export async function rescueByBeads(
   if (!beads || beads.conf < SURE || Math.min(beads.pitchX, beads.pitchY) <= MIN_PITCH) return null;
   if (!isSquare(beads)) return null;
   const wrong = isLattice(found) ? AXES.filter((axis) => !isSame(found[axis], beads[axis])) : AXES;
-  if (isLattice(found) && !wrong.length) return onBeads(sessions.cell, image, found, beads);
+  if (isLattice(found) && !wrong.length) {
+    const moved = await onBeads(sessions.cell, image, found, beads);
+    // Beads that the lattice cut through weren't counted among the chart's.
+    return moved && latticeOf(ctx, sessions.gridcrop, image, { ...beads, ...moved }, locateAgain);
+  }
   const next = await latticeOf(ctx, sessions.gridcrop, image, beads, locateAgain);
   if (!isLattice(found)) return next;
   const gain = wrong.every((axis) => isMultiple(found[axis], beads[axis])) ? 1 : CLEARER;

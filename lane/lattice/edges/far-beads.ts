@@ -1,3 +1,6 @@
+import { cropPlace } from '../../cells/crop.ts';
+import { cellMedian, middleColour } from '../../cells/patch.ts';
+import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Box, cellsOf, copyBox, inward, type Lattice, other, SIDES } from '../axis.ts';
@@ -7,6 +10,7 @@ import { beadsAlong } from './printed-codes.ts';
 
 /** Parts of one figure lie no further apart, in cells. */
 const APART = 16;
+const SAME_PAPER = 12;
 
 /**
  * Lets a box out over empty cells to beads that lie apart from the rest of the figure. What stands beside a chart may look
@@ -27,8 +31,11 @@ export async function growToFarBeads(
       line >= 0 && line < lattice[axis].count && Math.abs(line - grown[axis][end]) <= APART;
     for (let line = grown[axis][end] + outward; isNear(line); line += outward) {
       const places = cellsOf(axis, line, grown[other(axis)]);
-      if (places.every((place) => isPlainCell(image, lattice, ...place))) continue;
-      const beads = await beadsAlong(model, image, loc, places);
+      const plain = places.filter((place) => isPlainCell(image, lattice, ...place));
+      if (plain.length === places.length) continue;
+      const paper = middleColour(plain.map((place) => cellMedian(cropPlace(image, loc, ...place))));
+      const coded = await beadsAlong(model, image, loc, places);
+      const beads = coded.filter(({ cell }) => !(colourDistance(cellMedian(cell), paper) <= SAME_PAPER));
       if (new Set(beads.map(({ code }) => code)).size === beads.length) break;
       grown[axis][end] = line;
     }
