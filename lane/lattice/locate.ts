@@ -146,7 +146,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
     box = maskBox;
   }
-  const ended = await settleEdges(search, lattice, box, judged.clearness >= CLEAR);
+  const ended = await settleEdges(search, lattice, box, judged.clearness);
   const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   if (part) {
     // Each of two charts has lines of its own.
@@ -183,8 +183,9 @@ async function settleEdges(
   { ctx, sessions: { cell }, image, soft, isFitted }: Search,
   lattice: Lattice,
   box: Box,
-  isClear: boolean,
+  clearness: number,
 ): Promise<Ended> {
+  const isClear = clearness >= CLEAR;
   const isPhoto = !isFlat({ image, soft });
   const isScreen = isPhoto && showsStripes(image);
   // Where beads had to tell the pitch there are no lines, but codes that run over the edges of cells may look like some.
@@ -193,7 +194,7 @@ async function settleEdges(
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   let ended = box;
   if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
-  else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box);
+  else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box, clearness > 0);
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);

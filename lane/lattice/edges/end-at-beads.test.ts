@@ -48,8 +48,10 @@ test.each([
   const rgb = new Uint8Array(3 * picture.w * h).fill(beyond);
   rgb.fill(255, 0, 3 * picture.w * (origin + (rows + 6) * pitch)).set(picture.rgb);
   const page: Lattice = { X: { ...lattice.X, count: cols }, Y: { pitch, origin, count: rows + 9 } };
-  const found = await endAtBeads(cell, { rgb, w: picture.w, h }, page, { ...chart, Y: [0, rows + 4] });
-  expect(found).toEqual({ ...chart, Y: [0, last] });
+  const found = (isModelled: boolean) =>
+    endAtBeads(cell, { rgb, w: picture.w, h }, page, { ...chart, Y: [0, rows + 4] }, isModelled);
+  expect(await found(true)).toEqual({ ...chart, Y: [0, last] });
+  expect(await found(false)).toEqual(chart);
 });
 
 test('empty outer cells stay where lines run between them, however faint', async () => {

@@ -55,13 +55,15 @@ interface Page {
 
 /**
  * Where no lines tell how far a chart reaches, its beads do: takes off the outer lines of a box that hold bare paper or
- * print beside the chart, such as its key.
+ * print beside the chart, such as its key. Many lines of paper stay as the chart's own empty ones if the boundary model saw
+ * them: that for single lines can't tell.
  */
 export async function endAtBeads(
   model: ModelSession,
   image: PixelImage,
   lattice: Lattice,
   box: Box,
+  isModelled = true,
 ): Promise<Box> {
   const loc = geometryOf(lattice);
   const cut = (place: Place) => cropPlace(image, loc, ...place);
@@ -91,7 +93,10 @@ export async function endAtBeads(
     const isSheetsEnd = endsWithPaper(page, lattice[axis].count, box[axis], kept[other(axis)], side);
     const found = await findEnd(model, page, box[axis], kept[other(axis)], side);
     const isOwn =
-      found.isBare && !isSheetsEnd && !endWithLines(image, lattice, ...partedAt(kept, side, found.edge));
+      isModelled &&
+      found.isBare &&
+      !isSheetsEnd &&
+      !endWithLines(image, lattice, ...partedAt(kept, side, found.edge));
     if (!isOwn) kept[axis][end] = found.edge;
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
