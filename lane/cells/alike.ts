@@ -11,6 +11,9 @@ const SIDE = CELL / SQUARES;
 /** Cells of one bead and code differ by no more, the sum of their colours' channels and the share of their contrast. */
 const SAME_COLOUR = 8;
 const SAME_PRINT = 0.1;
+/** On white paper even a G16 and a G18 have one colour. */
+const WHITE = 240;
+const SAME_ON_WHITE = 0.08;
 /** From there on a reading also holds for cells that look the same. */
 const SURE = 0.95;
 /** Cells looked at before it can be told whether many are alike. */
@@ -22,7 +25,8 @@ interface Look {
   at: number;
   colour: Rgb;
   squares: Float32Array;
-  contrast: number;
+  /** By how much its squares may differ from those of another cell with the same print. */
+  tolerance: number;
 }
 
 function lookOf(cell: CellPatch, colour: Rgb, at: number): Look {
@@ -40,7 +44,8 @@ function lookOf(cell: CellPatch, colour: Rgb, at: number): Look {
     if (squares[i] < darkest) darkest = squares[i];
     else if (squares[i] > brightest) brightest = squares[i];
   }
-  return { at, colour, squares, contrast: brightest - darkest };
+  const same = Math.min(...colour) >= WHITE ? SAME_ON_WHITE : SAME_PRINT;
+  return { at, colour, squares, tolerance: same * (brightest - darkest) };
 }
 
 /** A large chart's cells are compared millions of times. */
@@ -48,7 +53,7 @@ function isAlike(a: Look, b: Look): boolean {
   const [one, other] = [a.colour, b.colour];
   const apart = Math.abs(one[0] - other[0]) + Math.abs(one[1] - other[1]) + Math.abs(one[2] - other[2]);
   if (apart > SAME_COLOUR) return false;
-  const most = SAME_PRINT * Math.min(a.contrast, b.contrast);
+  const most = Math.min(a.tolerance, b.tolerance);
   for (let i = 0; i < a.squares.length; i++) {
     if (Math.abs(a.squares[i] - b.squares[i]) > most) return false;
   }

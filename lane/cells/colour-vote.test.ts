@@ -59,3 +59,11 @@ test('black beads are no white ones, also where colours are off and print is rea
   const model = readingModel((i) => ({ code: i % 5 < 4 ? beads[i % 5] : 'H17', margin: 9 }));
   expect((await recognizeCells(testContext(), cells, { cell: model })).codes.slice(0, 5)).toEqual(beads);
 });
+
+test('codes on bare paper don’t outvote each other', async () => {
+  const cells = Array.from({ length: 30 }, (_, i) => inkedCell(i, [255, 255, 255]));
+  const codeOf = (i: number) => (i % 3 ? 'G16' : 'G18');
+  const model = readingModel((i) => ({ code: codeOf(i), margin: i < 20 ? 9 : 3 }));
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model });
+  expect(codes).toEqual(cells.map((_, i) => codeOf(i)));
+});

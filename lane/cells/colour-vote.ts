@@ -1,15 +1,18 @@
 import { printedCode } from '../colour/codes.ts';
 import { srgb2labM } from '../colour/gate-distance.ts';
-import { colourDistance, type Lab } from '../colour/lab.ts';
+import { colourDistance, type Lab, type Rgb } from '../colour/lab.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { groupByColour } from './buckets.ts';
+import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
+import { sum } from './correct/declared.ts';
 import { leadOver, MIN_LOG, meanScores, raise, readMargin } from './logits.ts';
 import { BEADS, bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
 
 /** Cells whose colours differ by less are taken for one bead. */
 const SAME_COLOUR = 6;
 const MIN_CELLS = 4;
+/** Where more of the surely read ones hold other codes than most, colours don't tell beads apart, as on bare paper. */
+const MIXED = 0.1;
 /** Above this lead, in raw scores, a cell keeps the code that it was read with. */
 const SURE_LEAD = 8;
 /** Colour alone never weighs more than this against print … */
@@ -53,14 +56,19 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
   if (!logits) return;
   const { L, N } = logits;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
-  const parties = groupByColour(read, medians, SAME_COLOUR).map(
-    ({ cells, mean }): Party => ({
-      cells,
-      letters: meanScores(L, LETTER_CLASSES, cells),
-      numbers: meanScores(N, NUMBER_CLASSES, cells),
-      lab: srgb2labM(...mean),
-    }),
-  );
+  const partyOf = (cells: number[], colour: Rgb): Party => ({
+    cells,
+    letters: meanScores(L, LETTER_CLASSES, cells),
+    numbers: meanScores(N, NUMBER_CLASSES, cells),
+    lab: srgb2labM(...colour),
+  });
+  const isSure = (i: number) => readMargin(L, N, i) >= SURE_LEAD;
+  const parties = groupByColour(read, medians, SAME_COLOUR).flatMap(({ cells, mean }) => {
+    const sure = [...cellsByCode(codes, cells.filter(isSure)).values()].map(({ length }) => length);
+    const isMixed = Math.max(0, ...sure) < (1 - MIXED) * sum(sure);
+    const parts = isMixed ? [...cellsByCode(codes, cells).values()] : [cells];
+    return parts.map((part) => partyOf(part, mean));
+  });
   const usual = weighColour(parties);
   for (const party of parties) {
     // What is printed beside the chart reads as one code or another, and would be given that of its paper's colour.

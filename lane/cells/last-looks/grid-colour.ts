@@ -25,6 +25,7 @@ const DARK = 190;
 /** A cell that is nearer to the paper than to its code's colour by so much holds no bead. */
 const PAPER_LEAD = 15;
 const SURELY_EMPTY = 0.99;
+const NEARLY_ALL = 0.9;
 /** When more than this share of the cells would change, the colours are what is wrong. */
 const MOST_CHANGED = 0.25;
 
@@ -41,6 +42,10 @@ export function judgeByColour(ctx: EngineContext, cells: ReadCells, legend: Lege
   const paper = commonColour(
     colours.filter((colour, i) => codes[i] === null && Math.min(...colour) > BRIGHT),
   );
+  const beads = colours.filter((_, i) => codes[i] !== null);
+  const isOnPaper = (colour: Rgb) => paper !== null && colourDistance(colour, paper) < PAPER_LEAD;
+  // Codes printed on bare paper have no colours that could contradict them.
+  if (beads.filter(isOnPaper).length >= NEARLY_ALL * beads.length) return 0;
   const judged = codes.map((code, i) => {
     const own = code === null ? undefined : anchors.get(codeKey(code));
     if (code !== null) return own ? judgeBead(ctx, { cells, anchors, paper }, i, code, own) : code;

@@ -47,6 +47,16 @@ test('cells take the code whose colour they clearly have; paper loses its code',
   expect(legend.declared).toEqual({ ...OWN, B8: 220, C10: 110 });
 });
 
+test('codes printed on bare paper stay, also rare ones that are hard to read', () => {
+  const white: Rgb = [255, 255, 255];
+  const clear = Object.entries(OWN).map(([read, cells]): Lot => ({ read, cells, colour: white }));
+  const { colours, codes, logits } = readLots([...clear, lot('F13', 20, white, 'A7')]);
+  const read = [...codes, ...Array(100).fill(null)];
+  const cells = { codes: [...read], colours: [...colours, ...Array<Rgb>(100).fill(white)], logits };
+  judgeByColour(ctx, cells, legendOf({ ...OWN, F13: 20 }));
+  expect(cells.codes).toEqual(read);
+});
+
 test('strokes of a watermark on paper are no beads where the key has none of their code, or fewer', () => {
   const strokes = [lot('H2', 3), lot('P1', 2, bead('H2')), lot('C7', 1, bead('F5'))];
   const { codes, colours, logits } = readLots([...lots, lot('H2', 10), ...strokes]);
