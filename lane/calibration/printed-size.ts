@@ -40,6 +40,7 @@ export async function settleSize(
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<SettledSize> {
+  if (loc.isSure) return { loc, isSizeDoubted: false };
   // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
   const isAgreedOn = ({ cols, rows }: GridGeometry) =>
     loc.isAgreed === true && cols === loc.cols && rows === loc.rows;

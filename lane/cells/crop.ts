@@ -28,13 +28,23 @@ export const cropCell = (image: PixelImage, loc: GridGeometry, index: number, cu
   cropPlace(image, loc, index % loc.cols, Math.floor(index / loc.cols), cut);
 
 /** The part of a cell that its code is read from. */
-export function cropCode(image: PixelImage, loc: GridGeometry, index: number, cut: Cut = {}): CellPatch {
-  const { pitchX, pitchY, cols, codeMargin = 0, codeDrift = [0, 0], codeShift = [0, 0] } = loc;
+export const cropCode = (image: PixelImage, loc: GridGeometry, index: number, cut?: Cut): CellPatch =>
+  cropCodeIn(image, loc, index % loc.cols, Math.floor(index / loc.cols), cut);
+
+/** Like `cropCode`; the place may lie just outside the lattice. */
+export function cropCodeIn(
+  image: PixelImage,
+  loc: GridGeometry,
+  column: number,
+  row: number,
+  cut: Cut = {},
+): CellPatch {
+  const { pitchX, pitchY, codeMargin = 0, codeDrift = [0, 0], codeShift = [0, 0] } = loc;
   const margin = Math.round(codeMargin * Math.min(pitchX, pitchY));
   const { shift = [0, 0] } = cut;
-  const right = rint(((index % cols) * codeDrift[0] + codeShift[0]) * pitchX);
-  const down = rint((Math.floor(index / cols) * codeDrift[1] + codeShift[1]) * pitchY);
-  return cropCell(image, loc, index, {
+  const right = rint((column * codeDrift[0] + codeShift[0]) * pitchX);
+  const down = rint((row * codeDrift[1] + codeShift[1]) * pitchY);
+  return cropPlace(image, loc, column, row, {
     ...cut,
     inset: Math.max(insetOf(loc), margin),
     shift: [shift[0] + right, shift[1] + down],

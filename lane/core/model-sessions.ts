@@ -39,6 +39,11 @@ export const getSessionsLite = (ctx: EngineContext): Promise<TextModels | null> 
     return typeof files === 'string' ? null : openTextModels(ctx, files);
   });
 
+/** Whoever has opened the models that read text, as phones have, hands them to all that ask for those. */
+export function giveTextModels({ models: { loads } }: EngineContext, given: TextModels): void {
+  loads.set('text', Promise.resolve(given));
+}
+
 /** A model that few charts need, opened at first use. */
 export const openExtraModel = (ctx: EngineContext, role: string, file: string): Promise<ModelSession> =>
   loadOnce(ctx, role, async () => {

@@ -1,5 +1,5 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
-import { getSessions } from '../core/model-sessions.ts';
+import { getSessions, giveTextModels } from '../core/model-sessions.ts';
 import { decodeImage } from '../image/decode.ts';
 import type { RgbImage } from '../image/types.ts';
 import { breathe } from './breathe.ts';
@@ -24,8 +24,8 @@ export type PhoneStage = (ctx: EngineContext, run: PhoneRun) => Promise<void> | 
 
 /** How a chart is read on a phone, in this order, up to the first stage that leaves an answer. */
 export const PHONE_STAGES: Readonly<Record<string, PhoneStage>> = {
-  lattice: findLattice,
   straight: requireStraight,
+  lattice: findLattice,
   title: readTitle,
   beads: readBeads,
   legible: requireLegible,
@@ -55,6 +55,7 @@ export async function recognizeVozazo(
 ): Promise<LaneAnswer | null> {
   const sessions = options.sessions ?? (await getSessions(engine));
   if (!sessions.ppRec || !sessions.ppDict) return null;
+  giveTextModels(engine, sessions);
   const picture = await pictureOf(engine, imgBuf, options);
   const read = (attempt: Attempt) => readOnce(engine, { options, attempt, sessions, picture }, stages);
 

@@ -77,8 +77,12 @@ export interface PhoneRun {
   /** The lattice that the legend is looked for with, and that candidates vary. */
   loc: GridGeometry;
 
-  /** The numbers beside `loc` count as many cells. */
+  /** `loc` has the size that the chart's print tells, and lies on its codes: no other lattice will fit better. */
+  isSettled: boolean;
+  /** The chart's print names as many cells. */
   isCounted: boolean;
+  /** The chart's print contradicts the size of `loc`. */
+  isSizeDoubted: boolean;
   /** What can surely be read in the cells of `loc`; null where most are illegible, or no model reads them well. */
   beads: Buckets | null;
   /** How the chart marks empty cells, if it does. */
@@ -141,7 +145,9 @@ export function createPhoneRun(start: Start): PhoneRun {
     checks: [],
     rulers: null,
     loc: noLattice,
+    isSettled: false,
     isCounted: false,
+    isSizeDoubted: false,
     beads: null,
     mark: null,
     title: null,

@@ -43,9 +43,7 @@ async function settleFound(
   found: GridGeometry,
 ): Promise<Partial<RunGrid>> {
   const isPhoto = picture.taken !== null || isStraightScreen(picture, found);
-  const sized = found.isSure
-    ? { loc: found, isSizeDoubted: false }
-    : await settleSize(ctx, sessions, picture, found, isPhoto);
+  const sized = await settleSize(ctx, sessions, picture, found, isPhoto);
   return { ...sized, ...(await calibrate(ctx, sessions, picture, sized.loc, marks.keepsOrigin ?? false)) };
 }
 

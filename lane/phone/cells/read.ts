@@ -1,4 +1,4 @@
-import { cropPlace } from '../../cells/crop.ts';
+import { cropCodeIn } from '../../cells/crop.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
@@ -35,7 +35,7 @@ export async function readCells(
   const reads = sessions.cell
     ? await readByModel(
         sessions.cell,
-        wanted.map(({ cell: { column, row } }) => cropPlace(picture, lattice, column, row)),
+        wanted.map(({ cell: { column, row } }) => cropCodeIn(picture, lattice, column, row)),
       )
     : await readDistinct(
         ctx,

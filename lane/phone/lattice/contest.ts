@@ -27,10 +27,11 @@ const SAMPLE: EdgeSample = { cells: 32, seed: 777 };
 const SMALL_SAMPLE: EdgeSample = { cells: 16, seed: 888 };
 const LAST_SAMPLE: EdgeSample = { cells: 32, seed: 999 };
 
-export const chosen = (lattice: GridGeometry, tag: string, ring: number): LatticeChoice => {
-  const { originX, originY, pitchX, pitchY, cols, rows } = lattice;
-  return { originX, originY, pitchX, pitchY, cols, rows, tag, ring };
-};
+export const chosen = (lattice: GridGeometry, tag: string, ring: number): LatticeChoice => ({
+  ...lattice,
+  tag,
+  ring,
+});
 
 /** Finds the candidate whose edge cells read as codes of the key; null when none does. */
 export async function contest(

@@ -123,7 +123,7 @@ function resultOf(ctx: EngineContext, run: PhoneRun, cells: CellsRead): LaneFull
     route: cells.route,
     laneVer: LANE_VERSION,
     // Such a lattice was measured, but its edges don't read like a chart's, or the title names another size.
-    lowConfidence: choice.tag.includes(RELEASED) || contradictsTitle(run, choice),
+    lowConfidence: run.isSizeDoubted || choice.tag.includes(RELEASED) || contradictsTitle(run, choice),
     imageW: picture.w,
     imageH: picture.h,
     ...(picture.scale !== undefined && { scale: picture.scale }),

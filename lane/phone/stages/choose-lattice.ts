@@ -5,12 +5,11 @@ import { scoreEdges } from '../lattice/edge-cells.ts';
 import { givenLattice } from '../lattice/given.ts';
 import { addFromRulers, addMeasured, askForLines } from '../lattice/measured.ts';
 import type { PhoneRun } from '../state.ts';
-import { readRulers } from './lattice.ts';
 import { contradictsTitle } from './title.ts';
 
 /**
  * Settles which cells are the chart's. The lattice found holds when its edges read as codes of the key and the title
- * agrees; else others are tried as well.
+ * agrees; else others are tried as well, unless all that the chart's print tells of it is used already.
  */
 export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { loc, rulers } = run;
@@ -29,14 +28,13 @@ export async function chooseLattice(ctx: EngineContext, run: PhoneRun): Promise<
       run.selector = [{ tag: 'locate', rows, cols, ring: share, dCells: rows * cols - run.key.sum }];
       return;
     }
+    if (run.isSettled) return;
   }
-  const numbered = rulers ?? (run.sessions.cell ? await readRulers(ctx, run, loc) : null);
-  if (numbered && !contradictsTitle(run, numbered)) {
-    run.attempt.tookRulers = true;
-    run.choice = chosen(numbered, '标尺PP', 1);
+  if (rulers && !contradictsTitle(run, rulers)) {
+    run.choice = chosen(rulers, '标尺PP', 1);
     return;
   }
-  if (numbered) found.add({ tag: '标尺直读', ...numbered });
+  if (rulers) found.add({ tag: '标尺直读', ...rulers });
   await addMeasured(ctx, run, found);
   const { sum } = run.key;
   const off = ({ rows, cols }: { rows: number; cols: number }) => Math.abs(rows * cols - sum);

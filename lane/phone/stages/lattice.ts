@@ -1,4 +1,7 @@
+import { calibrate } from '../../calibration/calibrate.ts';
+import { settleSize } from '../../calibration/printed-size.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { isLattice } from '../../lattice/geometry.ts';
@@ -41,10 +44,9 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
     const fit = await fitRulers(ctx, run, loc, { ...readingBy(run.readOnce), lineSeed: lines });
     if (lineRulerFitAgrees(fit, lines, run.checks)) [rulers, seeded] = [fit, true];
   }
-  const counted = loc && !rulers && mayFit ? await countByRulers(run, loc) : null;
-  run.isCounted = counted !== null;
-  if (counted) loc = counted;
-  else if (!rulers && !(loc && sessions.cell)) rulers = await readRulers(ctx, run, loc);
+  if (!rulers && loc && sessions.cell) {
+    if (mayFit) loc = await settleOnPrint(ctx, run, sessions.cell, loc);
+  } else rulers ??= await readRulers(ctx, run, loc);
 
   if (seeded) attempt.tookSeededRulers = true;
   if (rulers) {
@@ -62,11 +64,8 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
 const mayFitRulers = (ctx: EngineContext, run: PhoneRun): boolean =>
   ctx.setting('VOZAZO_GEOPP') && !run.attempt.withoutRulers && !givenLattice(run);
 
-/**
- * Reads all numbers around the chart as text, which takes long: with a model that reads cells, only when the lattice found
- * doesn't explain those.
- */
-export const readRulers = async (
+/** Reads all numbers around the chart as text, which takes long: a model that reads cells tells the same sooner. */
+const readRulers = async (
   ctx: EngineContext,
   run: PhoneRun,
   loc: GridGeometry | null,
@@ -81,6 +80,21 @@ async function countByRulers(
   const counted = await sizeByRulers(cell, picture, loc).catch(() => null);
   if (!counted?.tells.X || !counted.tells.Y) return null;
   return (await losesCodes(cell, picture, loc, counted.loc)) ? null : counted.loc;
+}
+
+/** Gives a lattice the size that the chart's print tells, and sets it onto the codes. */
+async function settleOnPrint(
+  ctx: EngineContext,
+  run: PhoneRun,
+  cell: ModelSession,
+  found: GridGeometry,
+): Promise<GridGeometry> {
+  const { picture } = run;
+  const { loc, isSizeDoubted } = await settleSize(ctx, { cell }, picture, found, false);
+  run.isSettled = true;
+  run.isCounted = loc.isSure === true;
+  run.isSizeDoubted = isSizeDoubted;
+  return (await calibrate(ctx, { cell }, picture, loc, false)).loc;
 }
 
 const confirmedSides = ({ checks }: PhoneRun): number => checks.filter(Boolean).length;

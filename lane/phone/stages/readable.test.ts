@@ -22,12 +22,11 @@ const sheet = {
 };
 
 test.each([
-  ['photographed askew', 0.03, false, null],
-  ['hardly askew', 0.004, false, undefined],
-  ['whose rulers count its cells', 0.03, true, undefined],
-])('a sheet %s (lean %j, counted %j) ends as %j', (_, slope, isCounted, answer) => {
+  ['photographed askew', 0.03, null],
+  ['hardly askew', 0.004, undefined],
+])('a sheet %s (lean %j) ends as %j', (_, slope, answer) => {
   const slant = { upright: { slope, spread: 0 }, level: { slope: -slope, spread: 0 } };
-  const run = testRun({ picture: straighten(sheet, slant), isCounted });
+  const run = testRun({ picture: straighten(sheet, slant) });
   requireStraight(testContext(), run);
   expect(run.answer).toBe(answer);
 });

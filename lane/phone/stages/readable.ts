@@ -14,11 +14,11 @@ import type { PhoneRun } from '../state.ts';
  */
 
 /** A line that leans more leaves its row of cells on all but the smallest charts. */
-const MOST = 0.01;
+const MOST = 0.02;
 
-/** Only the server sets photographs upright. Numbers that count the lattice's cells say that it fits as it is. */
+/** Only the server sets photographs upright. */
 export function requireStraight(ctx: EngineContext, run: PhoneRun): void {
-  if (!run.isCounted && !run.rulers && steepest(run.picture) > MOST) decline(ctx, run, '图片倾斜');
+  if (steepest(run.picture) > MOST) decline(ctx, run, '图片倾斜');
 }
 
 /** How much the line leans that leans most. */

@@ -9,12 +9,12 @@ import { decline, logLine, mark } from '../progress.ts';
 import { type PhoneRun, restsOnSeededRulers } from '../state.ts';
 
 /**
- * Reads what the title says of the chart's size and beads. It can't contradict numbers that two sides confirmed. Where
- * rulers have counted the cells, nobody who reads those needs it.
+ * Reads what the title says of the chart's size and beads. It can't contradict numbers that two sides confirmed. Whoever
+ * settled the lattice by the model that reads cells has asked it already, and only phones that read those want its beads.
  */
 export async function readTitle(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const { loc } = run;
-  const isNeeded = run.options.prepareOnly || !run.isCounted;
+  const isNeeded = run.options.prepareOnly || !run.sessions.cell;
   const title = isNeeded ? ((await asText(ctx, run)) ?? (await asGlyphs(ctx, run))) : null;
   run.title = title;
   const isOther = contradictsTitle(run, loc);
