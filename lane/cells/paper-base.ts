@@ -1,4 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
+import type { EngineContext } from '../core/context.ts';
 import { medianColour } from '../image/box-pixels.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 
@@ -52,4 +53,14 @@ function samplesOf(w: number, x0: number, x1: number, rows: number): Int32Array 
   return new Int32Array(across * down).map(
     (_, i) => STEP * Math.floor(i / across) * w + x0 + STEP * (i % across),
   );
+}
+
+/** Paper that is light yet far from white, tinted or evenly grey. */
+export function hasWatermark({ setting }: EngineContext, { base, p10, ink }: PaperBase): boolean {
+  const [red, green, blue] = base;
+  const brightness = (2 * red + 3 * green + blue) / 6;
+  const fromWhite = WHITE - red - green - blue;
+  const tinted = Math.max(...base) - Math.min(...base) >= setting('WM_PAPER_SAT');
+  const grey = p10 >= setting('WM_PAPER_P10') && ink >= setting('WM_PAPER_INK');
+  return brightness >= setting('WM_PAPER_LUM') && fromWhite > setting('WM_PAPER_DEV') && (tinted || grey);
 }

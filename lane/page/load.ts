@@ -27,6 +27,8 @@ const SETTINGS = {
   HF_DBG: '1',
   LEGQTY_PP: '1',
   TITLE_META: '1',
+  // More at once take more memory, and no less time.
+  CELL_CHUNK: '64',
 };
 
 /** More threads than a phone has fast cores slow a model down. */

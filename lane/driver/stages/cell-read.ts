@@ -2,7 +2,7 @@ import { nameBlackBeads } from '../../cells/black-beads.ts';
 import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
-import { estimatePaperBase, type PaperBase } from '../../cells/paper-base.ts';
+import { estimatePaperBase, hasWatermark } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -153,14 +153,4 @@ function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   grid.asPrinted = asPrinted && pickCells(asPrinted, kept);
   grid.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
   return lines;
-}
-
-/** Paper that is light yet far from white, tinted or evenly grey. */
-function hasWatermark({ setting }: EngineContext, { base, p10, ink }: PaperBase): boolean {
-  const [red, green, blue] = base;
-  const brightness = (2 * red + 3 * green + blue) / 6;
-  const fromWhite = 765 - red - green - blue;
-  const tinted = Math.max(...base) - Math.min(...base) >= setting('WM_PAPER_SAT');
-  const grey = p10 >= setting('WM_PAPER_P10') && ink >= setting('WM_PAPER_INK');
-  return brightness >= setting('WM_PAPER_LUM') && fromWhite > setting('WM_PAPER_DEV') && (tinted || grey);
 }

@@ -11,6 +11,7 @@ import { bodyColours } from './body-colours.ts';
 import { findMark } from './marks.ts';
 import { type Cell, cellAt } from './print.ts';
 import { readCells } from './read.ts';
+import { readTogether } from './together.ts';
 
 const SURE = 0.6;
 /** A wrong lattice cuts through the codes, and few of them can be read. */
@@ -27,6 +28,7 @@ export async function readBeads(ctx: EngineContext, run: PhoneRun): Promise<void
   if (!run.sessions.cell) return;
   const { cols, rows } = run.loc;
   const cells = Array.from({ length: cols * rows }, (_, i) => cellAt(i, cols));
+  await readTogether(ctx, run, run.sessions.cell);
   const reads = await readCells(ctx, run, run.loc, cells);
   const silent = cells.filter((cell, i) => !reads[i].text && !isOuter(cell, run.loc));
   const step = Math.ceil(silent.length / LOOKED_AT);
@@ -46,14 +48,13 @@ export async function readBeads(ctx: EngineContext, run: PhoneRun): Promise<void
   run.beads = bucketsOf(codes, colours);
 }
 
-/** Beads of one colour have one code: the one that most of them were read as, or whose declared quantity they make up. */
+/** Beads of one colour whose declared quantity they make up together have one code. */
 const ALIKE = 12;
 
 function isMisread(bucket: Bucket, all: Buckets, { declared }: Key): boolean {
-  const size = bucket.cells.length;
   const isRight = (other: Bucket) => {
     const missing = (declared.get(other.code) ?? 0) - other.cells.length;
-    return other !== bucket && (size < other.cells.length || size <= 1.1 * missing);
+    return other !== bucket && bucket.cells.length <= 1.1 * missing;
   };
   return nearestBucket(all, bucket.colour, isRight).apart < ALIKE;
 }
