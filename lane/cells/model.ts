@@ -5,6 +5,7 @@ import { toPlanes } from '../image/planes.ts';
 import { distinctPatches } from '../image/same-patches.ts';
 import type { CellPatch } from '../image/types.ts';
 import { PALETTES } from '../palettes.ts';
+import { CELL } from './patch.ts';
 
 export const LETTER_CLASSES = LETTERS.length;
 export const NUMBER_CLASSES = 100;
@@ -40,6 +41,24 @@ export async function scoreCells(
   const each = createScores(patches.length, blank !== undefined);
   for (const [i, place] of places.entries()) copyScores(scores, place, each, i);
   return each;
+}
+
+/** Scores any number of cells, `most` at a time: each comes with its place among the scores of those. */
+export async function* scoreInBatches(
+  model: ModelSession,
+  cells: readonly number[],
+  crop: (cell: number) => CellPatch,
+  most: number,
+): AsyncGenerator<[cell: number, scores: CellScores, at: number]> {
+  for (let start = 0; start < cells.length; start += most) {
+    const batch = cells.slice(start, start + most);
+    const scores = await scoreCells(
+      model,
+      batch.map((cell) => crop(cell)),
+      CELL,
+    );
+    for (const [at, cell] of batch.entries()) yield [cell, scores, at];
+  }
 }
 
 export const createScores = (cells: number, judgesBlanks: boolean): CellScores => ({

@@ -4,9 +4,15 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
 import { type CellLogits, readMargin, storeScores, topProbability } from './logits.ts';
-import { blankProbability, codeOf, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
+import {
+  blankProbability,
+  codeOf,
+  LETTER_CLASSES,
+  NUMBER_CLASSES,
+  scoreCells,
+  scoreInBatches,
+} from './model.ts';
 import { paperLikeness } from './paper-likeness.ts';
-import { CELL } from './patch.ts';
 
 /** The cells whose code was read with a margin below `limit`, the least sure ones first. */
 function unsureCells(codes: CellCodes, { L, N }: CellLogits, limit: number): number[] {
@@ -62,15 +68,10 @@ export async function emptyNoisy(
   if (!logits) return;
   const likePaper = paperLikeness(read);
   const unsure = unsureCells(codes, logits, PRINTED);
-  const chunk = setting('CELL_CHUNK');
-  for (let start = 0; start < unsure.length; start += chunk) {
-    const batch = unsure.slice(start, start + chunk);
-    const scores = await scoreCells(model, batch.map(cropSoft), CELL);
-    for (const [j, i] of batch.entries()) {
-      const blank = Math.sqrt(logits.B[i] * (blankProbability(scores, j) ?? 0));
-      logits.B[i] = blank;
-      if (blank * likePaper(medians[i]) > codeProbability(logits, i)) codes[i] = null;
-    }
+  for await (const [i, scores, j] of scoreInBatches(model, unsure, cropSoft, setting('CELL_CHUNK'))) {
+    const blank = Math.sqrt(logits.B[i] * (blankProbability(scores, j) ?? 0));
+    logits.B[i] = blank;
+    if (blank * likePaper(medians[i]) > codeProbability(logits, i)) codes[i] = null;
   }
 }
 
@@ -86,19 +87,11 @@ export async function veto(ctx: EngineContext, { cells, codes, logits }: CellRea
   try {
     const model = await openExtraModel(ctx, 'cellVeto', setting('CELL_VETO_MODEL'));
     const unsure = unsureCells(codes, logits, setting('CELL_VETO_GLO'));
-    const chunk = setting('CELL_VETO_CHUNK');
-    for (let start = 0; start < unsure.length; start += chunk) {
-      const batch = unsure.slice(start, start + chunk);
-      const scores = await scoreCells(
-        model,
-        batch.map((i) => cells[i]),
-        CELL,
-      );
-      for (const [j, i] of batch.entries()) {
-        if ((blankProbability(scores, j) ?? 0) < setting('CELL_VETO_P')) continue;
-        codes[i] = null;
-        logits.B[i] = 1;
-      }
+    const most = setting('CELL_VETO_CHUNK');
+    for await (const [i, scores, j] of scoreInBatches(model, unsure, (i) => cells[i], most)) {
+      if ((blankProbability(scores, j) ?? 0) < setting('CELL_VETO_P')) continue;
+      codes[i] = null;
+      logits.B[i] = 1;
     }
   } catch {
     // Without that model, or when it fails, the cells stay as they were read.

@@ -2,8 +2,7 @@ import { normCode } from '../../colour/codes.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { cropCode } from '../crop.ts';
-import { blankProbability, codeOf, scoreCells } from '../model.ts';
-import { CELL } from '../patch.ts';
+import { blankProbability, codeOf, scoreInBatches } from '../model.ts';
 
 /** In pixels, right and down. */
 const SHIFTS = [
@@ -34,12 +33,8 @@ export async function ensKeySupport(
   const sample = cells.filter((_, i) => i % step === 0);
   const cuts = sample.flatMap((i) => SHIFTS.map((shift) => cropCode(image, loc, i, { shift })));
   const agrees: boolean[] = [];
-  for (let start = 0; start < cuts.length; start += BATCH) {
-    const batch = cuts.slice(start, start + BATCH);
-    const scores = await scoreCells(model, batch, CELL);
-    for (const i of batch.keys()) {
-      agrees.push((blankProbability(scores, i) ?? 0) < 0.5 && normCode(codeOf(scores, i)) === code);
-    }
+  for await (const [, scores, i] of scoreInBatches(model, [...cuts.keys()], (cut) => cuts[cut], BATCH)) {
+    agrees.push((blankProbability(scores, i) ?? 0) < 0.5 && normCode(codeOf(scores, i)) === code);
   }
   const isStable = (_: number, i: number) =>
     agrees.slice(i * SHIFTS.length, (i + 1) * SHIFTS.length).filter(Boolean).length >= MOST;

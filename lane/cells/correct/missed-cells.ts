@@ -4,7 +4,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { groupBy } from '../../math/group.ts';
 import { median } from '../../math/numeric.ts';
-import { blankProbability, type CellScores, scoreCells } from '../model.ts';
+import { blankProbability, type CellScores, scoreInBatches } from '../model.ts';
 import { CELL, CELL_PIXELS } from '../patch.ts';
 import type { Balance } from './balance.ts';
 import { jointScore, modelCodes } from './declared.ts';
@@ -31,16 +31,8 @@ export async function readMissed(
     .slice(0, MOST_CELLS);
 
   const reads: { cell: number; code: string; lead: number }[] = [];
-  for (let start = 0; start < missed.length; start += BATCH) {
-    const batch = missed.slice(start, start + BATCH);
-    const scores = await scoreCells(
-      model,
-      batch.map((i) => cells[i]),
-      CELL,
-    );
-    for (const [j, cell] of batch.entries()) {
-      if ((blankProbability(scores, j) ?? 0) < MAX_BLANK) reads.push({ cell, ...bestTwo(scores, j) });
-    }
+  for await (const [cell, scores, j] of scoreInBatches(model, missed, (i) => cells[i], BATCH)) {
+    if ((blankProbability(scores, j) ?? 0) < MAX_BLANK) reads.push({ cell, ...bestTwo(scores, j) });
   }
 
   function bestTwo({ letter, num, len }: CellScores, at: number): { code: string; lead: number } {

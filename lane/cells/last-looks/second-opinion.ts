@@ -7,8 +7,7 @@ import { groupBy } from '../../math/group.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { countCells } from '../correct/declared.ts';
 import { readMargin } from '../logits.ts';
-import { codeOf, scoreCells } from '../model.ts';
-import { CELL } from '../patch.ts';
+import { codeOf, scoreInBatches } from '../model.ts';
 
 const BATCH = 512;
 
@@ -32,18 +31,10 @@ export async function readSmallCells(
   const read = codes.flatMap((code, i) => (code && cells[i] ? [i] : []));
   const model = await openExtraModel(ctx, 'smallCells', setting('SMALLCELL_2OP_MODEL'));
   const flips: Flip[] = [];
-  for (let start = 0; start < read.length; start += BATCH) {
-    const batch = read.slice(start, start + BATCH);
-    const scores = await scoreCells(
-      model,
-      batch.map((i) => cells[i]),
-      CELL,
-    );
-    for (const [j, cell] of batch.entries()) {
-      const from = codes[cell] as string;
-      const to = codeOf(scores, j);
-      if (to !== from && readMargin(scores.letter, scores.num, j) >= sure) flips.push({ cell, from, to });
-    }
+  for await (const [cell, scores, j] of scoreInBatches(model, read, (i) => cells[i], BATCH)) {
+    const from = codes[cell] as string;
+    const to = codeOf(scores, j);
+    if (to !== from && readMargin(scores.letter, scores.num, j) >= sure) flips.push({ cell, from, to });
   }
   for (const { cell, to } of flips) codes[cell] = to;
   return flips.length - takeBackDoubtful(ctx, codes, legend, flips);
