@@ -1,8 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { rulerCredible } from '../../rulers/band.ts';
-import { detectRulerBand } from '../../rulers/bottom-band.ts';
+import { belowGrid } from '../below-grid.ts';
 
 /** A page as an app exports it, with the part of it that may hold the key. */
 export interface AppPage extends PixelImage {
@@ -23,25 +22,19 @@ export interface AppBlock extends PixelBox {
 
 /** What lies below the grid and its last rows, or below `startShare` of the page's height; null when that is nothing. */
 export function keyPage(
-  { setting }: EngineContext,
+  ctx: EngineContext,
   image: PixelImage,
   loc: GridGeometry,
   startShare?: number,
 ): AppPage | null {
   const { rgb, w, h } = image;
-  let gridBottom = Math.ceil(loc.originY + loc.rows * loc.pitchY);
-  const above = Math.max(Math.round(2 * loc.pitchY), 60);
-  let top = Math.max(0, gridBottom - above, Math.round(h * setting('LEGEND_SCAN_FLOOR')));
-  const ruler = setting('LEGEND_RULER_FIX') ? detectRulerBand(rgb, w, h) : null;
-  if (ruler && rulerCredible(gridBottom, ruler, h) && ruler.ytopPx !== null && ruler.ybotPx !== null) {
-    gridBottom = ruler.ytopPx;
-    if (ruler.ybotPx + 2 < h - 5) top = ruler.ybotPx + 2;
-  }
-  if (startShare !== undefined) {
-    top = Math.round(h * startShare);
-    gridBottom = top;
-  }
-  return h - top > 4 ? { rgb, w, h, loc, gridBottom, top } : null;
+  const start = Math.round(h * (startShare ?? 0));
+  const gridEnd = Math.ceil(loc.originY + loc.rows * loc.pitchY);
+  const place =
+    startShare === undefined
+      ? belowGrid(ctx, image, gridEnd, Math.max(Math.round(2 * loc.pitchY), 60))
+      : { gridBottom: start, top: start };
+  return h - place.top > 4 ? { rgb, w, h, loc, ...place } : null;
 }
 
 /** The shortest side of a block. */

@@ -9,8 +9,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
-import { rulerCredible } from '../../rulers/band.ts';
-import { detectRulerBand } from '../../rulers/bottom-band.ts';
+import { belowGrid } from '../below-grid.ts';
 import { shiftedBoxes } from '../block-crops.ts';
 import { legendCodeCell } from '../code-cell.ts';
 import { blockColour } from './block-colour.ts';
@@ -109,23 +108,15 @@ function viewOf(
   rowsUse: number | null,
   { region }: LegendScanOptions,
 ): ScanView {
-  const { rgb, w, h } = image;
+  const { h } = image;
   const rows = Math.min(loc.rows, rowsUse || loc.rows);
-  let gridBottom = Math.ceil(loc.originY + rows * loc.pitchY);
-  const floor = Math.round(h * ctx.setting('LEGEND_SCAN_FLOOR'));
-  let top = Math.max(0, gridBottom - Math.max(Math.round(3 * loc.pitchY), 100), floor);
-  let bottom = h;
-  const ruler = ctx.setting('LEGEND_RULER_FIX') ? detectRulerBand(rgb, w, h) : null;
-  if (ruler && rulerCredible(gridBottom, ruler, h) && ruler.ytopPx !== null && ruler.ybotPx !== null) {
-    gridBottom = ruler.ytopPx;
-    if (ruler.ybotPx + 2 < h - 5) top = ruler.ybotPx + 2;
-  }
-  if (region) {
-    top = Math.max(0, Math.min(h - 5, Math.round(region.y0)));
-    bottom = Math.max(top + 5, Math.min(h, Math.round(region.y1)));
-  }
+  const gridEnd = Math.ceil(loc.originY + rows * loc.pitchY);
+  const below = belowGrid(ctx, image, gridEnd, Math.max(Math.round(3 * loc.pitchY), 100));
   const grid = gridColours(image, loc, codes, rows);
-  return { image, loc, codes, rows, grid, gridBottom, top, bottom, framed: Boolean(region) };
+  const view = { image, loc, codes, rows, grid, ...below, bottom: h, framed: false };
+  if (!region) return view;
+  const top = Math.max(0, Math.min(h - 5, Math.round(region.y0)));
+  return { ...view, top, bottom: Math.max(top + 5, Math.min(h, Math.round(region.y1))), framed: true };
 }
 
 /** Wide, flat blocks carry code and quantity side by side, in a newer font that has a reader of its own. */
