@@ -1,6 +1,14 @@
 /** A step where either answer would do. */
 export const ANY = 255;
 
+/** A character's place among those that a model can answer, of which "?" is any other one. */
+export const classIn =
+  (characters: string) =>
+  (text: string): number => {
+    const known = characters.indexOf(/[×X]/.test(text) ? 'x' : text);
+    return known < 0 ? characters.indexOf('?') : known;
+  };
+
 /** What the model should say at each step: a character in its middle, nothing where two meet and beside the line. */
 export function answersAt(
   characters: readonly number[],

@@ -9,7 +9,7 @@ import { printLine } from '../charts/print-line.ts';
 import type { Random } from '../charts/random.ts';
 import { sentSwatches, WAYS } from '../charts/swatches.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
-import { ANY, answersAt } from './line-steps.ts';
+import { ANY, answersAt, classIn } from './line-steps.ts';
 import { stream } from './stream.ts';
 
 /** What the phone's text model can answer, the space last; "?" is any other character. Its dictionary says the same. */
@@ -24,11 +24,6 @@ const CELL_REACH = [0.39, 0.39, 0.39, 0.36, 0.5];
 const RULER_REACH = 0.46;
 const CELLS_A_CHART = 160;
 
-const characterOf = (text: string): number => {
-  const known = CHARACTERS.indexOf(/[×X]/.test(text) ? 'x' : text);
-  return known < 0 ? CHARACTERS.indexOf('?') : known;
-};
-
 const enlarged = (random: Random): Scale => random.pick([false, false, false, true, 3]);
 
 /** A crop as the model takes it, after its text and what to say at each step. */
@@ -42,7 +37,7 @@ function record(
   const crop = ppRecBoxInput(rgb, w, box, scale);
   const columns = Math.min(COLUMNS, textWidth(crop.box));
   const { data } = ppRecPre(crop.src, crop.sw, crop.box);
-  const label = [...text.replace(/ +/g, ' ').trim()].map(characterOf);
+  const label = [...text.replace(/ +/g, ' ').trim()].map(classIn(CHARACTERS));
   const header = 2 + LONGEST + STEPS;
   const bytes = new Uint8Array(header + 3 * ROWS * columns);
   bytes.set([label.length, columns >> 2, ...label]);
@@ -66,7 +61,7 @@ function cutLine(random: Random, face: Face): Uint8Array {
   };
   const shown = Math.min(COLUMNS, textWidth(cut)) / (cut.x1 - cut.x0 + 1);
   const steps = answersAt(
-    [...text].map(characterOf),
+    [...text].map(classIn(CHARACTERS)),
     places.map((x) => ((x - cut.x0) * shown) / 4),
     STEPS,
     SPACE,
