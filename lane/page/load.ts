@@ -120,16 +120,17 @@ const openerOf =
  * The runtime in the page takes long to open a model, and most charts are read without the largest: there each is opened
  * when it is first used. Its file has to be there from the start.
  */
-async function loadModel(ort: PageRuntime, address: string): Promise<ModelSession> {
+export async function loadModel(ort: PageRuntime, address: string): Promise<ModelSession> {
   const open = modelOpener(ort);
   if (ort.__tsShim) return open(address, PROVIDERS);
-  let model: Uint8Array | Promise<ModelSession> = await fetchBytes(address);
-  return {
-    async run(inputs) {
-      if (model instanceof Uint8Array) model = open(model, PROVIDERS);
-      return (await model).run(inputs);
-    },
-  };
+  let file: Uint8Array | null = await fetchBytes(address);
+  const model = keeping(async () => {
+    const opened = await open(file as Uint8Array, PROVIDERS);
+    // Its memory is needed: the runtime has a copy.
+    file = null;
+    return opened;
+  });
+  return { run: async (inputs) => (await model.get()).run(inputs) };
 }
 
 /** Runs a module's text and answers what it exports. It gets all that it needs of its surroundings handed in. */
