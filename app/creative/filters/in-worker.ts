@@ -31,8 +31,9 @@ function startWorker(): Worker {
     waiting.get(turn)?.resolve(result);
     waiting.delete(turn);
   });
-  // The next task starts another one.
+  // The next task starts another one; this one would go on, and keep its pictures.
   started.addEventListener('error', ({ message }) => {
+    started.terminate();
     worker = null;
     for (const { reject } of waiting.values()) reject(new Error(message));
     waiting.clear();
