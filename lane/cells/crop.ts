@@ -51,7 +51,7 @@ export function cropCodeIn(
   });
 }
 
-/** Of a spreadsheet's wider cells only the middle is seen, by their height: squeezed into a square nobody could read its code. */
+/** Of a spreadsheet's wider cells only a part is seen, by their height: squeezed into a square nobody could read its code. */
 const WIDEST = 1.5;
 
 /** Like `cropCell`; the place may lie just outside the lattice. */
@@ -62,13 +62,40 @@ export function cropPlace(
   row: number,
   { size = CELL, inset = insetOf(loc), shift: [right, down] = [0, 0] }: Cut = {},
 ): CellPatch {
-  const aside = inset + Math.max(0, rint((loc.pitchX - WIDEST * loc.pitchY) / 2));
   // Each grid line is computed from its number and rounded once, so that neighbours share it.
-  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + aside + right);
-  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - aside + right);
+  const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset + right);
+  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset + right);
   const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset + down);
   const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
-  return cropBoxN(rgb, w, x0, y0, x1, y1, size);
+  const widest = Math.round(WIDEST * loc.pitchY) - 2 * inset;
+  const left = x1 - x0 > widest ? aroundPrint(rgb, w, { x0, x1, y0, y1 }, widest) : x0;
+  return cropBoxN(rgb, w, left, y0, Math.min(x1, left + widest), y1, size);
+}
+
+/** Print changes a column of pixels by more, in levels of green. */
+const INK = 40;
+
+/** Where a part of a wide cell begins that has its print in the middle: spreadsheets set it at one end, too. */
+function aroundPrint(
+  rgb: Uint8Array,
+  w: number,
+  { x0, x1, y0, y1 }: Record<'x0' | 'x1' | 'y0' | 'y1', number>,
+  width: number,
+): number {
+  let [first, last] = [x1, x0];
+  for (let x = x0; x < x1; x++) {
+    let [darkest, brightest] = [255, 0];
+    for (let y = y0; y < y1; y++) {
+      const green = rgb[3 * (y * w + x) + 1];
+      darkest = Math.min(darkest, green);
+      brightest = Math.max(brightest, green);
+    }
+    if (brightest - darkest < INK) continue;
+    first = Math.min(first, x);
+    last = x;
+  }
+  const middle = first < last ? (first + last + 1) / 2 : (x0 + x1) / 2;
+  return Math.max(x0, Math.min(x1 - width, Math.round(middle - width / 2)));
 }
 
 /** The box of columns x0 … x1 − 1 and rows y0 … y1 − 1, which must lie inside the image; black when it is empty. */
