@@ -92,30 +92,42 @@ export async function endAtBeads(
     if (isEmptyLine(image, lattice, kept, axis, box[axis][end])) continue;
     const isSheetsEnd = endsWithPaper(page, lattice[axis].count, box[axis], kept[other(axis)], side);
     const found = await findEnd(model, page, box[axis], kept[other(axis)], side);
+    const [inner, outer] = partedAt(kept, side, found.edge);
     const isOwn =
       isModelled &&
       found.isBare &&
       !isSheetsEnd &&
-      !endWithLines(image, lattice, ...partedAt(kept, side, found.edge));
+      holdsPaper(inner, page) &&
+      !endWithLines(image, lattice, inner, outer);
     if (!isOwn) kept[axis][end] = found.edge;
   }
   return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
 }
 
 /** Whether there are empty cells of a colour that the paper around the chart hasn't: then bare paper is none of its cells. */
-function showsOwnGround({ X, Y }: Box, cut: Page['cut'], paper: Rgb): boolean {
-  const empty: Rgb[] = [];
-  const step = Math.ceil(Math.sqrt(((X[1] - X[0] + 1) * (Y[1] - Y[0] + 1)) / LOOKS));
-  for (let row = Y[0]; row <= Y[1]; row += step) {
-    for (let column = X[0]; column <= X[1]; column += step) {
-      const cell = cut([column, row]);
-      const colour = cellMedian(cell);
-      if (isBlank(cell, colour) && colourDistance(colour, paper) > OTHER_GROUND) empty.push(colour);
-    }
-  }
+function showsOwnGround(box: Box, cut: Page['cut'], paper: Rgb): boolean {
+  const empty = someOf(box).flatMap((place) => {
+    const cell = cut(place);
+    const colour = cellMedian(cell);
+    return isBlank(cell, colour) && colourDistance(colour, paper) > OTHER_GROUND ? [colour] : [];
+  });
   if (empty.length < FEWEST) return false;
   const ground = middleColour(empty);
   return empty.every((colour) => colourDistance(colour, ground) <= SAME_PAPER);
+}
+
+/** Whether bare paper shows between a chart's beads: a picture that fills it has no empty cells beside it either. */
+const holdsPaper = (box: Box, { cut, isPlain, paper }: Page): boolean =>
+  someOf(box).some((place) => isPlain(place) && colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER);
+
+/** Cells spread over a box. */
+function someOf({ X, Y }: Box): Place[] {
+  const step = Math.ceil(Math.sqrt(((X[1] - X[0] + 1) * (Y[1] - Y[0] + 1)) / LOOKS));
+  const places: Place[] = [];
+  for (let row = Y[0]; row <= Y[1]; row += step) {
+    for (let column = X[0]; column <= X[1]; column += step) places.push([column, row]);
+  }
+  return places;
 }
 
 /** Whether a box reaches to where its paper ends, as a sheet does on a table: beyond rulers the paper goes on. */
