@@ -30,7 +30,7 @@ function ontoLines(image: PixelImage, lattice: Lattice, axis: Axis): AxisLattice
   if (pitch < 1) return [pitch, origin];
   const across = lattice[other(axis)];
   const every = Math.ceil(across.count / ENOUGH);
-  const seen = new Float32Array(Math.max(1, Math.round(pitch)));
+  const seen = new Float32Array(Math.round(pitch));
   let cells = 0;
   for (let cell = 0; cell < across.count; cell += every) {
     cells += count;
