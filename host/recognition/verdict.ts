@@ -1,6 +1,7 @@
 import type { CellCodes } from '../../lane/cells/cell-codes.ts';
 import { isBlank, isPlain } from '../../lane/cells/crop.ts';
 import { readMargin } from '../../lane/cells/logits.ts';
+import { haveOwnColours } from '../../lane/cells/own-colours.ts';
 import { cellMedian, markIn, middleColour } from '../../lane/cells/patch.ts';
 import { codeKey } from '../../lane/colour/codes.ts';
 import { colourDistance } from '../../lane/colour/lab.ts';
@@ -10,7 +11,6 @@ import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import type { CellPatch } from '../../lane/image/types.ts';
 import { median, quantile } from '../../lane/math/numeric.ts';
-import { haveOwnColours } from './own-colours.ts';
 import { type Review, reviewOf } from './review.ts';
 
 /** What the recognition function adds to the engine's answer. */

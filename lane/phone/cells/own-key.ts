@@ -1,4 +1,5 @@
 import { type Bucket, type Buckets, bucketsOf, nearestBucket } from '../../cells/buckets.ts';
+import { haveOwnColours } from '../../cells/own-colours.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -6,6 +7,7 @@ import type { GridGeometry } from '../../image/types.ts';
 import { breathe } from '../breathe.ts';
 import { cellCode } from '../codes.ts';
 import type { Key } from '../key.ts';
+import { decline } from '../progress.ts';
 import type { PhoneRun } from '../state.ts';
 import { bodyColours } from './body-colours.ts';
 import { findMark } from './marks.ts';
@@ -45,7 +47,8 @@ export async function readBeads(ctx: EngineContext, run: PhoneRun): Promise<void
   if (!read || read < LEGIBLE * reads.filter(({ text }) => text).length) return;
   await breathe();
   const colours = bodyColours(run.picture, run.loc).map(({ colour }) => colour);
-  run.beads = bucketsOf(codes, colours);
+  if (haveOwnColours(codes, colours)) run.beads = bucketsOf(codes, colours);
+  else decline(ctx, run, '色号与颜色不符');
 }
 
 /** Beads of one colour whose declared quantity they make up together have one code. */

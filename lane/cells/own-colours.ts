@@ -1,8 +1,8 @@
-import type { CellCodes } from '../../lane/cells/cell-codes.ts';
-import { codeKey } from '../../lane/colour/codes.ts';
-import type { Rgb } from '../../lane/colour/lab.ts';
-import { MARD } from '../../lane/colour/mard.ts';
-import { mean } from '../../lane/math/numeric.ts';
+import { codeKey } from '../colour/codes.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
+import { mean } from '../math/numeric.ts';
+import type { CellCodes } from './cell-codes.ts';
 
 /** Charts from a black-and-white printer, and codes on white paper, tell nothing of colours. */
 const GREY = 40;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Rgb } from '../../lane/colour/lab.ts';
-import { MARD } from '../../lane/colour/mard.ts';
+import type { Rgb } from '../colour/lab.ts';
+import { MARD } from '../colour/mard.ts';
 import { haveOwnColours } from './own-colours.ts';
 
 const CODES = ['A4', 'B5', 'C8', 'D13', 'E4', 'F5', 'G8', 'H7'];
