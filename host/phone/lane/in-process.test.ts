@@ -14,6 +14,7 @@ const lookOf = (wish: Partial<Look> = {}): Look =>
 test.each<[string, Partial<Look>]>([
   ['codes that drift out of their beads', { codeStep: { x: 0.975, y: 1 }, lines: null, cell: 'square' }],
   ['pegs in its empty cells', { pitch: 56, empty: 'peg', border: 1 }],
+  ['pale codes', { inkStrength: 0.2 }],
 ])('a phone reads every bead of a chart with %s', async (_, wish) => {
   const { picture, truth } = drawPage(new Random(3), lookOf(wish));
   const { grid } = (await createPhoneReader()(picture)) as LaneFullResult;

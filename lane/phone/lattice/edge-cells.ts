@@ -1,8 +1,9 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { shuffled } from '../../math/shuffle.ts';
+import { ppCropKey } from '../../text/crop-readers.ts';
 import { isWritten } from '../cells/marks.ts';
-import type { Cell } from '../cells/print.ts';
+import { type Cell, cellBox } from '../cells/print.ts';
 import { readCells } from '../cells/read.ts';
 import { cellCode } from '../codes.ts';
 import type { PhoneRun } from '../state.ts';
@@ -49,15 +50,19 @@ export async function scoreEdges(
   };
 }
 
-function outermostPrinted(
-  { picture, mark }: PhoneRun,
-  lattice: GridGeometry,
-  { cells, seed }: EdgeSample,
-): Cell[] {
+/** Pale codes hardly stand out, yet the cell model has read them. */
+function isRead({ picture, cellReads }: PhoneRun, lattice: GridGeometry, cell: Cell): boolean {
+  const box = cellBox(picture, lattice, cell);
+  return box !== null && Boolean(cellReads.cache.get(ppCropKey(box))?.text);
+}
+
+function outermostPrinted(run: PhoneRun, lattice: GridGeometry, { cells, seed }: EdgeSample): Cell[] {
   const found: Cell[] = [];
   const deepest = Math.ceil(Math.min(lattice.cols, lattice.rows) / 2);
   for (let depth = 0; depth < deepest && found.length < cells; depth++) {
-    const printed = frame(lattice, depth).filter((cell) => isWritten(picture, lattice, cell, mark));
+    const printed = frame(lattice, depth).filter(
+      (cell) => isRead(run, lattice, cell) || isWritten(run.picture, lattice, cell, run.mark),
+    );
     found.push(...shuffled(printed, seed).slice(0, cells - found.length));
   }
   return found;

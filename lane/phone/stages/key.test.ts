@@ -49,9 +49,15 @@ test.each([
   expect((await keyOf(quantities, { ...more, ...legend })).answer).toBeNull();
 });
 
+const bucket = (code: string, count: number, colour: Rgb) =>
+  [code, { code, cells: new Array<number>(count).fill(0), colour }] as const;
+
+test('a single code that its beads show is the whole key', async () => {
+  const { codes, answer } = await keyOf({}, { beads: new Map([bucket('F5', 60, [220, 30, 40])]) });
+  expect([[...codes], answer]).toEqual([['F5'], undefined]);
+});
+
 test('a code that only cells show is taken for a misread one where a look-alike’s quantity misses as many', async () => {
-  const bucket = (code: string, count: number, colour: Rgb) =>
-    [code, { code, cells: new Array<number>(count).fill(0), colour }] as const;
   const beads = new Map([
     bucket('G4', 28, [224, 179, 132]),
     bucket('C4', 30, [222, 178, 133]),

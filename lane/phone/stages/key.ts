@@ -19,9 +19,10 @@ export function settleKey(ctx: EngineContext, run: PhoneRun): void {
   if (flaw) decline(ctx, run, flaw);
 }
 
-function flawOf({ key, title, options, sessions, legend }: PhoneRun): string | null {
+function flawOf({ key, title, options, sessions, legend, beads }: PhoneRun): string | null {
   const { size } = key.codes;
-  if (size < 2) return '键集不足';
+  // A heart may be all red, but a legend of which one code was read has more.
+  if (size < (beads ? 1 : 2)) return '键集不足';
   // Quantities such as "×85" are read as codes, too, but no bead has them.
   const seen = new Set([...key.codes, ...(legend?.codeToks ?? []).flatMap((text) => beadCode(text) ?? [])])
     .size;
