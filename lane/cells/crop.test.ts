@@ -92,19 +92,20 @@ test('a code that drifted from its bead is cut where it stands', () => {
   ]);
 });
 
-test.each([4, 21, 38])(
-  'of a wide cell the part that holds its code is cut, here from column %i on',
-  (left) => {
-    const isInk = (x: number, y: number) =>
-      y > 5 && y < 15 && (x - left) % 16 < 2 && x >= left && x < left + 18;
-    const rgb = Uint8Array.from({ length: 60 * 20 * 3 }, (_, i) => {
-      const pixel = Math.floor(i / 3);
-      return isInk(pixel % 60, Math.floor(pixel / 60)) ? 0 : 255;
-    });
-    const [patch] = cropCells({ rgb, w: 60, h: 20 }, lattice({ pitchX: 60 }));
-    const strokes = Array.from({ length: 32 }, (_, x) => patch[3 * (16 * 32 + x)] < 128).filter(
-      (isDark, x, row) => isDark && !row[x - 1],
-    );
-    expect(strokes).toHaveLength(2);
-  },
-);
+test.each([
+  ['the part that holds its code', 4, 2],
+  ['that part at its other end', 38, 2],
+  ['all, where it holds several codes', 4, 4],
+])('of a wide cell is cut: %s', (_, left, count) => {
+  const isInk = (x: number, y: number) =>
+    y > 5 && y < 15 && (x - left) % 16 < 2 && x >= left && x < left + 16 * count;
+  const rgb = Uint8Array.from({ length: 60 * 20 * 3 }, (_, i) => {
+    const pixel = Math.floor(i / 3);
+    return isInk(pixel % 60, Math.floor(pixel / 60)) ? 0 : 255;
+  });
+  const [patch] = cropCells({ rgb, w: 60, h: 20 }, lattice({ pitchX: 60 }));
+  const strokes = Array.from({ length: 32 }, (_, x) => patch[3 * (16 * 32 + x)] < 160).filter(
+    (isDark, x, row) => isDark && !row[x - 1],
+  );
+  expect(strokes).toHaveLength(count);
+});

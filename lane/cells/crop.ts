@@ -68,20 +68,23 @@ export function cropPlace(
   const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset + down);
   const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
   const widest = Math.round(WIDEST * loc.pitchY) - 2 * inset;
-  const left = x1 - x0 > widest ? aroundPrint(rgb, w, { x0, x1, y0, y1 }, widest) : x0;
-  return cropBoxN(rgb, w, left, y0, Math.min(x1, left + widest), y1, size);
+  const [left, end] = x1 - x0 > widest ? aroundPrint(rgb, w, { x0, x1, y0, y1 }, widest) : [x0, x1];
+  return cropBoxN(rgb, w, left, y0, end, y1, size);
 }
 
 /** Print changes a column of pixels by more, in levels of green. */
 const INK = 40;
 
-/** Where a part of a wide cell begins that has its print in the middle: spreadsheets set it at one end, too. */
+/**
+ * The part of a wide cell that has its print in the middle: spreadsheets set it at one end, too. All of it where the print
+ * is wider than one code: then several cells were taken for one, which mustn't look legible.
+ */
 function aroundPrint(
   rgb: Uint8Array,
   w: number,
   { x0, x1, y0, y1 }: Record<'x0' | 'x1' | 'y0' | 'y1', number>,
   width: number,
-): number {
+): [from: number, to: number] {
   let [first, last] = [x1, x0];
   for (let x = x0; x < x1; x++) {
     let [darkest, brightest] = [255, 0];
@@ -94,8 +97,10 @@ function aroundPrint(
     first = Math.min(first, x);
     last = x;
   }
+  if (last - first >= width) return [x0, x1];
   const middle = first < last ? (first + last + 1) / 2 : (x0 + x1) / 2;
-  return Math.max(x0, Math.min(x1 - width, Math.round(middle - width / 2)));
+  const from = Math.max(x0, Math.min(x1 - width, Math.round(middle - width / 2)));
+  return [from, from + width];
 }
 
 /** The box of columns x0 … x1 − 1 and rows y0 … y1 − 1, which must lie inside the image; black when it is empty. */
