@@ -9,7 +9,7 @@ import { geometryOf } from '../geometry.ts';
 import { beadsAlong } from './printed-codes.ts';
 
 /** Parts of one figure lie no further apart, in cells. */
-const APART = 16;
+const APART = 24;
 const SAME_PAPER = 12;
 
 /**
