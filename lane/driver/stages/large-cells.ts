@@ -27,22 +27,24 @@ async function shrinkLarge(
 ): Promise<Located> {
   const { picture, sessions } = run;
   if (picture.taken || picture.partOf || Math.max(picture.w, picture.h) < 2 * SMALLEST) return found;
-  const clearnessOn = async (loc: Located) =>
-    isLattice(loc) ? readingClearness(sessions.cell, run.picture, loc) : 0;
-  const clearness = await clearnessOn(found);
+  const clearnessOn = async (loc: Located, on: RunPicture) =>
+    isLattice(loc) ? readingClearness(sessions.cell, on, loc) : 0;
+  const clearness = await clearnessOn(found, picture);
   const isLarge = found !== null && isSquare(found) && found.pitchX >= LARGE;
   if (found && isSquare(found) && !isLarge && (found.isSure || clearness >= READABLE)) return found;
   const smaller = halved(picture);
   run.picture = smaller;
   const same = isLarge ? resized(found, 1 / 2) : null;
-  const clearAsIs = await clearnessOn(same);
+  const clearAsIs = await clearnessOn(same, smaller);
   const again = clearAsIs < CLEAR ? await findInScale(run, find) : null;
-  if (isLattice(again) && (await clearnessOn(again)) > Math.max(READABLE, clearness, clearAsIs)) {
+  if (isLattice(again)) {
     const larger = resized(again, picture.scale / run.picture.scale);
-    if (larger.pitchX >= LARGE) return again;
     // The codes of smaller cells need the whole picture.
-    run.picture = picture;
-    return larger;
+    const [loc, on] = larger.pitchX >= LARGE ? [again, run.picture] : [larger, picture];
+    if ((await clearnessOn(loc, on)) > Math.max(READABLE, clearness, clearAsIs)) {
+      run.picture = on;
+      return loc;
+    }
   }
   run.picture = same ? smaller : picture;
   return same ? shrinkLarge(run, same, find) : found;

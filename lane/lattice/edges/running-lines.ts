@@ -114,9 +114,10 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
   const cut = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    const [first, last] = box[axis];
+    // Paper beside a grid takes less than half of the box; further in are beads whose lines can't be seen.
+    const middle = (box[axis][0] + box[axis][1]) / 2;
     let strongest = 0;
-    for (let line = cut[axis][end]; line >= first && line <= last; line += inward(side)) {
+    for (let line = cut[axis][end]; (middle - line) * inward(side) > 0; line += inward(side)) {
       const seen = lookAlong(image, lattice, cut, axis, line);
       if (seen.isClear) {
         if (strongest < UNLIKE * seen.strength && seen.print.any < 1) cut[axis][end] = line;
