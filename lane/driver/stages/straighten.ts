@@ -61,7 +61,9 @@ export async function standUpright(
   picture: RunPicture,
   loc: GridGeometry,
 ): Promise<{ picture: RunPicture; loc: GridGeometry }> {
-  const quarters = await quartersToUpright(model, picture, loc, picture.taken !== null);
+  // Before a screen a phone knows which way is up, and stripes make hardly readable codes look like others.
+  const mayLieAnyWay = picture.taken !== null && !showsStripes(picture);
+  const quarters = await quartersToUpright(model, picture, loc, mayLieAnyWay);
   if (!quarters) return { picture, loc };
   return { picture: turned(picture, quarters), loc: latticeTurned(loc, picture, quarters) };
 }
