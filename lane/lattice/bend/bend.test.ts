@@ -24,6 +24,7 @@ const sheet = (shiftAt: (x: number) => number) => {
 test.each([
   ['lifted edge', (x: number) => CELL * 2.2 * Math.max(0, x / SIZE - 0.4) ** 2],
   ['fold, one half of it foreshortened by a twentieth', (x: number) => 0.05 * Math.max(0, SIZE / 2 - x)],
+  ['sharp fold, cells beyond it a fifth longer', (x: number) => 0.2 * Math.max(0, x - 0.6 * SIZE)],
 ])('lines are followed over a %s, out to columns that the lattice misses', (_, shiftAt) => {
   const bent = measureBend(sheet(shiftAt), { ...LOC, originX: 3 * CELL, cols: COUNT - 3 });
   for (const column of [2, 5, 12, 18, 23]) {

@@ -3,12 +3,10 @@ import type { PixelImage } from '../../image/types.ts';
 import type { Axis, AxisCells } from '../axis.ts';
 import { inCommon, likenessAt, normalised } from './likeness.ts';
 import { createMesh, type Mesh, type Run, runAround, shiftAt } from './line-mesh.ts';
+import { BEYOND, STEP, traceMesh } from './trace-mesh.ts';
 
-/** Cells from one place at which lines are looked for to the next, and how many around it are looked at. */
-const STEP = 3;
+/** Cells around a place that are looked at. */
 const AROUND = 2;
-/** Places looked at beyond a lattice's ends: a bent sheet's outer cells may lie further out than it says. */
-const BEYOND = 2;
 const MARGIN = BEYOND * STEP;
 /** Cells lie off where their neighbours point to by no more, in pitches, and seldom by so much. */
 const STRAY = 0.3;
@@ -23,7 +21,9 @@ const MOST = 0.4;
 /** A place further from where its neighbours point to, in pitches, was misled. */
 const MISLED = 0.15;
 /** Paper bends smoothly: where more places don't fit in, something else than lines was followed. */
-const SMOOTH = 0.95;
+const SMOOTH = 0.85;
+/** Where fewer places are clear, lines may have been lost at a fold. */
+const FOLLOWED = 0.9;
 /** Pixels beside a line at which it is still seen. */
 const WIDE = 3;
 /** Strong edges count no more than those of a faint line. */
@@ -62,7 +62,7 @@ export function followLines(
   );
   const columns = Math.floor(along.count / STEP) + 1 + 2 * BEYOND;
   const rows = Math.floor((across.count - 1) / STEP) + 1 + 2 * BEYOND;
-  const mesh = createMesh(columns, rows);
+  let mesh = createMesh(columns, rows);
   const follow = (place: number, usual: Float64Array): Match | null => {
     const [line, cell] = [(place % columns) * STEP - MARGIN, Math.floor(place / columns) * STEP];
     const expected = runAround(mesh, place);
@@ -77,7 +77,15 @@ export function followLines(
 
   const places = fromTheMiddle(columns, rows);
   const inside = places.filter((place) => isInside(mesh, place));
-  const rough = followAll(usualEdges(edges, along, across.count));
+  const first = usualEdges(edges, along, across.count);
+  let rough = followAll(first);
+  if (rough.length < FOLLOWED * inside.length) {
+    const walked = mesh;
+    mesh = traceMesh(walked, bandsOf(edges, rows), first, along);
+    const traced = followAll(first);
+    if (countFitting(mesh, inside) > countFitting(walked, inside)) rough = traced;
+    else mesh = walked;
+  }
   // Now that all neighbours are known, and what cells look like everywhere, each place is found more exactly.
   const usual = inCommon(
     rough.map((match) => match.edges),
@@ -92,17 +100,28 @@ export function followLines(
   };
 }
 
+/** The edges around each row of places, summed up. */
+const bandsOf = (edges: readonly Float32Array[], rows: number): Float32Array[] =>
+  Array.from({ length: rows }, (_, row) => {
+    const around = edges.slice(Math.max(0, row * STEP - AROUND), row * STEP + AROUND + 1);
+    return edges[0].map((_, i) => around.reduce((sum, cell) => sum + (cell[i] ?? 0), 0));
+  });
+
 function isInside({ columns, rows }: Mesh, place: number): boolean {
   const [column, row] = [place % columns, Math.floor(place / columns)];
   return Math.min(column, columns - 1 - column, row, rows - 1 - row) >= BEYOND;
 }
 
+const isMisled = (mesh: Mesh, place: number): boolean =>
+  Math.abs(runAround(mesh, place).shift - mesh.shifts[place]) > MISLED;
+
+const countFitting = (mesh: Mesh, places: readonly number[]): number =>
+  places.filter((place) => mesh.isClear[place] && !isMisled(mesh, place)).length;
+
 /** Has places that don't fit in follow their neighbours; false when there are too many of them. */
 function dropMisled(mesh: Mesh, places: readonly number[]): boolean {
   const clear = places.filter((place) => mesh.isClear[place]);
-  const misled = clear.filter(
-    (place) => Math.abs(runAround(mesh, place).shift - mesh.shifts[place]) > MISLED,
-  );
+  const misled = clear.filter((place) => isMisled(mesh, place));
   for (const place of misled) mesh.isClear[place] = 0;
   for (const place of misled) mesh.shifts[place] = runAround(mesh, place).shift;
   return misled.length <= (1 - SMOOTH) * clear.length;

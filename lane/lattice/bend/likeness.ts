@@ -12,7 +12,7 @@ export function normalised(values: Float64Array): Float64Array {
 }
 
 /** How much a stretch of values looks like a normalised profile: 1 when it runs just the same, 0 when it has nothing of it. */
-export function likenessAt(values: Float64Array, from: number, profile: Float64Array): number {
+export function likenessAt(values: ArrayLike<number>, from: number, profile: Float64Array): number {
   let [sum, squares, product] = [0, 0, 0];
   for (let k = 0; k < profile.length; k++) {
     const value = values[from + k];
