@@ -1,7 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { leastLead, pitchLead } from '../core/run-state.ts';
-import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import { showsStripes } from '../image/screen-stripes.ts';
+import type { ModelSessions } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import {
   type Axis,
@@ -14,19 +13,10 @@ import {
 } from './axis.ts';
 import { findInParts } from './clearest-part.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
-import { endAtBeads } from './edges/end-at-beads.ts';
-import { growToFarBeads } from './edges/far-beads.ts';
-import { cutHeadings } from './edges/headings.ts';
 import { extendOverLines } from './edges/line-extend.ts';
-import { findLinedBox, fitCanvas, isCutOff } from './edges/lined-box.ts';
-import { settleWhereLinesEnd } from './edges/lines-end.ts';
-import { keepBordered } from './edges/long-borders.ts';
-import { growOverMarks } from './edges/marked-cells.ts';
-import { growOverGround } from './edges/own-ground.ts';
+import { fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
-import { growOverCodes, keepCodes } from './edges/printed-codes.ts';
-import { cutUnlined, growOverEmptyCells } from './edges/running-lines.ts';
-import { cutToFrame } from './edges/thick-frame.ts';
+import { isSameBox, settleEdges } from './edges/settle-edges.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
@@ -41,9 +31,7 @@ import { type AxisScan, scanAxis } from './scan.ts';
 import { findByBeads } from './unlined/bead-pitch.ts';
 import { refitUnlined } from './unlined/bead-refit.ts';
 
-/** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
-const CLEAR = 6;
-/** So was the size of photographed ones, with less of a lead, where lines begin and end there, too. */
+/** The boundary model was right wherever it was so sure of a chart's edges, and its lines begin and end there, too. */
 const RATHER_CLEAR = 2;
 const SURE_PITCH = 0.45;
 /** With less of a lead the pitch is as often wrong as right. */
@@ -146,7 +134,14 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
     trace(ctx, 'BOUND_RAW', () => `${JSON.stringify(box)} -> ${JSON.stringify(maskBox)}`);
     box = maskBox;
   }
-  const ended = await settleEdges(search, lattice, box, judged.clearness);
+  const chart = {
+    ctx,
+    cell: sessions.cell,
+    image,
+    isPhoto: !isFlat(search),
+    isFitted: search.isFitted === true,
+  };
+  const ended = await settleEdges(chart, lattice, box, judged.clearness);
   const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   if (part) {
     // Each of two charts has lines of its own.
@@ -164,61 +159,6 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
 }
 
-interface Ended {
-  box: Box;
-  /** There are lines between its cells. */
-  hasLines: boolean;
-  /** Lines bear the box out as it was. */
-  isLined: boolean;
-  /** Nobody doubts that it holds all of the grid. */
-  isWhole: boolean;
-  /** A thick frame, inside which it lies, tells where it ends. */
-  isFramed: boolean;
-  /** Lines cross all of its cells, and none of those beside it. */
-  isCrossed: boolean;
-}
-
-/** Moves a box's edges to where the chart's lines or beads end. */
-async function settleEdges(
-  { ctx, sessions: { cell }, image, soft, isFitted }: Search,
-  lattice: Lattice,
-  box: Box,
-  clearness: number,
-): Promise<Ended> {
-  const isClear = clearness >= CLEAR;
-  const isPhoto = !isFlat({ image, soft });
-  const isScreen = isPhoto && showsStripes(image);
-  // Where beads had to tell the pitch there are no lines, but codes that run over the edges of cells may look like some.
-  const printed = isFitted ? null : (findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box));
-  const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
-  trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
-  let ended = box;
-  if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
-  else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box, clearness > 0);
-  // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
-  const isWhole = isClear && !leavesOneCell(image, lattice, box);
-  const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
-  // Where lines are seen to end, the ground goes on as the chart's margin.
-  const onGround = lined ? grown : growOverGround(image, lattice, grown);
-  const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
-  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far) : null;
-  const whole = crossed?.box ?? far;
-  const framed = cutToFrame(image, lattice, whole);
-  let settled = framed ?? whole;
-  // Where beads are as black as their lines, none are seen between them either.
-  if (cell && lined && !framed)
-    settled = await keepCodes(cell, image, lattice, whole, cutHeadings(image, lattice, whole));
-  trace(ctx, 'EMPTY', () => JSON.stringify(settled));
-  return {
-    box: settled,
-    hasLines: lined !== null,
-    isLined: lined !== null && isSameBox(ended, box),
-    isWhole,
-    isFramed: framed !== null,
-    isCrossed: crossed?.isClear ?? false,
-  };
-}
-
 /** Photographs are looked at in a softened copy, too. */
 const isFlat = ({ image, soft }: Pick<Search, 'image' | 'soft'>): boolean => soft.rgb === image.rgb;
 
@@ -230,32 +170,6 @@ const isNear = (before: Lattice, fitted: Lattice, box: Box): boolean =>
     const place = ({ [axis]: { origin, pitch } }: Lattice) => origin + (box[axis][end] + end) * pitch;
     return Math.abs(place(before) - place(fitted)) <= SAME_CELL * before[axis].pitch;
   });
-
-/** Whether a picture ends one cell beyond a box: its last cells lack a border there, and look like a margin. */
-const leavesOneCell = ({ w, h }: PixelImage, lattice: Lattice, box: Box): boolean =>
-  SIDES.some(({ axis, end }) => {
-    const { origin, pitch } = lattice[axis];
-    const edge = origin + (box[axis][end] + end) * pitch;
-    const room = end ? (axis === 'X' ? w : h) - edge : edge;
-    return Math.abs(room / pitch - 1) < 0.1;
-  });
-
-/** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
-async function growOut(
-  model: ModelSession | undefined,
-  image: PixelImage,
-  isScreen: boolean,
-  lattice: Lattice,
-  box: Box,
-): Promise<Box> {
-  const lined = growOverEmptyCells(image, lattice, box, isScreen);
-  const marked = isScreen ? lined : growOverMarks(image, lattice, lined);
-  const coded = model ? await growOverCodes(model, image, lattice, marked) : marked;
-  return isSameBox(coded, lined) ? coded : growOut(model, image, isScreen, lattice, coded);
-}
-
-const isSameBox = (one: Box, two: Box): boolean =>
-  SIDES.every(({ axis, end }) => one[axis][end] === two[axis][end]);
 
 interface JudgedCells {
   /** The part of the picture's lattice that was judged. */

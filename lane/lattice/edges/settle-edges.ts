@@ -1,0 +1,109 @@
+import { type EngineContext, trace } from '../../core/context.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import { showsStripes } from '../../image/screen-stripes.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { type Box, type Lattice, SIDES } from '../axis.ts';
+import { endAtBeads } from './end-at-beads.ts';
+import { growToFarBeads } from './far-beads.ts';
+import { cutHeadings } from './headings.ts';
+import { findLinedBox } from './lined-box.ts';
+import { settleWhereLinesEnd } from './lines-end.ts';
+import { keepBordered } from './long-borders.ts';
+import { growOverMarks } from './marked-cells.ts';
+import { growOverGround } from './own-ground.ts';
+import { growOverCodes, keepCodes } from './printed-codes.ts';
+import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
+import { cutToFrame } from './thick-frame.ts';
+
+/** A chart's edges were found right wherever the boundary model was so sure of them, and of the pitch's lead. */
+const CLEAR = 6;
+
+interface Chart {
+  ctx: EngineContext;
+  /** Without it, nobody reads the codes beside an edge. */
+  cell: ModelSession | undefined;
+  image: PixelImage;
+  isPhoto: boolean;
+  /** Its lattice was fitted to its beads. */
+  isFitted: boolean;
+}
+
+interface Ended {
+  box: Box;
+  /** There are lines between its cells. */
+  hasLines: boolean;
+  /** Lines bear the box out as it was. */
+  isLined: boolean;
+  /** Nobody doubts that it holds all of the grid. */
+  isWhole: boolean;
+  /** A thick frame, inside which it lies, tells where it ends. */
+  isFramed: boolean;
+  /** Lines cross all of its cells, and none of those beside it. */
+  isCrossed: boolean;
+}
+
+/** Moves a box's edges to where the chart's lines or beads end. */
+export async function settleEdges(
+  { ctx, cell, image, isPhoto, isFitted }: Chart,
+  lattice: Lattice,
+  box: Box,
+  clearness: number,
+): Promise<Ended> {
+  const isClear = clearness >= CLEAR;
+  const isScreen = isPhoto && showsStripes(image);
+  // Where beads had to tell the pitch there are no lines, but codes that run over the edges of cells may look like some.
+  const printed = isFitted ? null : (findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box));
+  const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
+  trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
+  let ended = box;
+  if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
+  else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box, clearness > 0);
+  // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
+  const isWhole = isClear && !leavesOneCell(image, lattice, box);
+  const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
+  // Where lines are seen to end, the ground goes on as the chart's margin.
+  const onGround = lined ? grown : growOverGround(image, lattice, grown);
+  const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
+  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far) : null;
+  const whole = crossed?.box ?? far;
+  const framed = cutToFrame(image, lattice, whole);
+  let settled = framed ?? whole;
+  // Where beads are as black as their lines, none are seen between them either.
+  if (cell && lined && !framed)
+    settled = await keepCodes(cell, image, lattice, whole, cutHeadings(image, lattice, whole));
+  trace(ctx, 'EMPTY', () => JSON.stringify(settled));
+  return {
+    box: settled,
+    hasLines: lined !== null,
+    isLined: lined !== null && isSameBox(ended, box),
+    isWhole,
+    isFramed: framed !== null,
+    isCrossed: crossed?.isClear ?? false,
+  };
+}
+
+/** Whether a picture ends one cell beyond a box: its last cells lack a border there, and look like a margin. */
+const leavesOneCell = ({ w, h }: PixelImage, lattice: Lattice, box: Box): boolean =>
+  SIDES.some(({ axis, end }) => {
+    const { origin, pitch } = lattice[axis];
+    const edge = origin + (box[axis][end] + end) * pitch;
+    const room = end ? (axis === 'X' ? w : h) - edge : edge;
+    return Math.abs(room / pitch - 1) < 0.1;
+  });
+
+/** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
+async function growOut(
+  model: ModelSession | undefined,
+  image: PixelImage,
+  isScreen: boolean,
+  lattice: Lattice,
+  box: Box,
+): Promise<Box> {
+  const lined = growOverEmptyCells(image, lattice, box, isScreen);
+  const marked = isScreen ? lined : growOverMarks(image, lattice, lined);
+  const coded = model ? await growOverCodes(model, image, lattice, marked) : marked;
+  return isSameBox(coded, lined) ? coded : growOut(model, image, isScreen, lattice, coded);
+}
+
+export const isSameBox = (one: Box, two: Box): boolean =>
+  SIDES.every(({ axis, end }) => one[axis][end] === two[axis][end]);
