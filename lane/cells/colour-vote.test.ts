@@ -67,3 +67,15 @@ test('codes on bare paper don’t outvote each other', async () => {
   const { codes } = await recognizeCells(testContext(), cells, { cell: model });
   expect(codes).toEqual(cells.map((_, i) => codeOf(i)));
 });
+
+test('a black bead of which white letters and gaps leave little keeps its code', async () => {
+  const beads = ['B16', 'F15', 'H19', 'R28', 'H16'];
+  const cells = Array.from({ length: 20 }, (_, i) => {
+    const cell = inkedCell(i, MARD.get(beads[i % 5]) as Rgb);
+    const row = 32 * 3;
+    // Half of the last one's pixels are darker than a grey that hardly any has.
+    return i % 5 < 4 ? cell : cell.fill(255, 17 * row).fill(95, 15 * row, 17 * row);
+  });
+  const model = readingModel((i) => ({ code: beads[i % 5], margin: 9 }));
+  expect((await recognizeCells(testContext(), cells, { cell: model })).codes.slice(0, 5)).toEqual(beads);
+});

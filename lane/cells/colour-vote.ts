@@ -1,6 +1,7 @@
 import { printedCode } from '../colour/codes.ts';
 import { srgb2labM } from '../colour/gate-distance.ts';
 import { colourDistance, type Lab, type Rgb } from '../colour/lab.ts';
+import type { CellPatch } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
@@ -44,7 +45,8 @@ interface Party {
   cells: number[];
   letters: Float32Array;
   numbers: Float32Array;
-  lab: Lab;
+  /** Null where print and gaps leave too little of its cells to see the bead's colour. */
+  lab: Lab | null;
 }
 
 /**
@@ -52,7 +54,7 @@ interface Party {
  * bead's cells about the same thing; and where they are, the colour itself tells an F19 from a P19. A cell in doubt
  * takes over what all think, scores included.
  */
-export function voteByColour({ codes, medians, logits }: CellRead): void {
+export function voteByColour({ cells: patches, codes, medians, logits }: CellRead): void {
   if (!logits) return;
   const { L, N } = logits;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
@@ -60,7 +62,7 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
     cells,
     letters: meanScores(L, LETTER_CLASSES, cells),
     numbers: meanScores(N, NUMBER_CLASSES, cells),
-    lab: srgb2labM(...colour),
+    lab: cells.some((i) => showsColour(patches[i], medians[i])) ? srgb2labM(...colour) : null,
   });
   const isSure = (i: number) => readMargin(L, N, i) >= SURE_LEAD;
   const parties = groupByColour(read, medians, SAME_COLOUR).flatMap(({ cells, mean }) => {
@@ -89,6 +91,19 @@ export function voteByColour({ codes, medians, logits }: CellRead): void {
   }
 }
 
+/** A bead's colour has more of its cell, be it printed in large letters; what lies between two colours hardly any. */
+const LEAST_SEEN = 0.1;
+const SAME_LEVEL = 24;
+
+function showsColour(cell: CellPatch, [red, green, blue]: Rgb): boolean {
+  let seen = 0;
+  for (let i = 0; i < cell.length; i += 3) {
+    const apart = Math.abs(cell[i] - red) + Math.abs(cell[i + 1] - green) + Math.abs(cell[i + 2] - blue);
+    if (apart < SAME_LEVEL) seen += 3;
+  }
+  return seen >= LEAST_SEEN * cell.length;
+}
+
 /** How much a chart's colours tell of its codes. */
 interface ColourWeight {
   /** How far they lie from the palette's: next to nothing on a screenshot. */
@@ -103,7 +118,7 @@ function weighColour(parties: readonly Party[]): ColourWeight {
   const flat = { ...NEARLY_EXACT, tolerance: SCREENSHOT };
   const distances = parties.flatMap((party) => {
     const bead = beadOf(elect(party, flat));
-    return bead && party.cells.length >= MIN_CELLS ? [colourDistance(bead.lab, party.lab)] : [];
+    return bead && party.lab && party.cells.length >= MIN_CELLS ? [colourDistance(bead.lab, party.lab)] : [];
   });
   const typical = upperMedian(distances);
   const areMany = distances.length >= FEWEST;
@@ -114,6 +129,7 @@ function weighColour(parties: readonly Party[]): ColourWeight {
 
 /** What a party's colour says against a bead. */
 function objection({ lab }: Party, code: PrintedCode, { tolerance, most, farOff }: ColourWeight): number {
+  if (!lab) return 0;
   const bead = beadOf(code);
   const apart = bead ? colourDistance(bead.lab, lab) / tolerance : most;
   return Math.min(apart, apart > FAR ? farOff : most);
