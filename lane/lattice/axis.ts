@@ -56,3 +56,6 @@ export const cellsOf = (axis: Axis, line: number, [first, last]: Span): Place[] 
   Array.from({ length: last - first + 1 }, (_, i) => (axis === 'X' ? [line, first + i] : [first + i, line]));
 
 export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });
+
+export const isSameBox = (one: Box, two: Box): boolean =>
+  SIDES.every(({ axis, end }) => one[axis][end] === two[axis][end]);

@@ -7,6 +7,7 @@ import {
   type AxisCells,
   type AxisLattice,
   type Box,
+  isSameBox,
   type Lattice,
   type PerAxis,
   SIDES,
@@ -16,7 +17,7 @@ import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
-import { isSameBox, settleEdges } from './edges/settle-edges.ts';
+import { settleEdges } from './edges/settle-edges.ts';
 import { buildFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';

@@ -1,3 +1,4 @@
+import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { type LegendEntry, readQuantity } from '../../legend/entry.ts';
@@ -45,13 +46,8 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   if (grid.wm && isWhole && !ctx.setting('WM_TAIL_OFF')) sweepWatermark(grid, new Set(keys), counts);
 }
 
-export function countCodes({ codes, loc, rows }: RunGrid): Counts {
-  const counts = new Map<string, number>();
-  for (const code of codes.slice(0, loc.cols * rows)) {
-    if (code) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + 1);
-  }
-  return counts;
-}
+export const countCodes = ({ codes, loc, rows }: RunGrid): Counts =>
+  countCells(codes.slice(0, loc.cols * rows));
 
 /** Quantities that weren't read surely are counted in the grid, and marked. */
 function adoptEntries(run: RecognitionRun, entries: readonly LegendEntry[], counts: Counts): void {

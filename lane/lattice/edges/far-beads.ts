@@ -3,7 +3,7 @@ import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, cellsOf, copyBox, inward, type Lattice, other, SIDES } from '../axis.ts';
+import { type Box, cellsOf, copyBox, inward, isSameBox, type Lattice, other, SIDES } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
 import { geometryOf } from '../geometry.ts';
 import { beadsAlong } from './printed-codes.ts';
@@ -40,6 +40,5 @@ export async function growToFarBeads(
       grown[axis][end] = line;
     }
   }
-  const isSettled = SIDES.every(({ axis, end }) => grown[axis][end] === box[axis][end]);
-  return isSettled ? box : growToFarBeads(model, image, lattice, grown);
+  return isSameBox(grown, box) ? box : growToFarBeads(model, image, lattice, grown);
 }

@@ -15,6 +15,7 @@ import {
   cellsOf,
   copyBox,
   inward,
+  isSameBox,
   type Lattice,
   other,
   type Place,
@@ -52,8 +53,7 @@ export async function keepCodes(
     while (line !== smaller[axis][end] && isBare(line)) line += inward(side);
     kept[axis][end] = line;
   }
-  const isSettled = SIDES.every(({ axis, end }) => kept[axis][end] === smaller[axis][end]);
-  return isSettled ? kept : keepCodes(model, image, lattice, whole, kept);
+  return isSameBox(kept, smaller) ? kept : keepCodes(model, image, lattice, whole, kept);
 }
 
 /** Fewer cells with codes may be something else. */
@@ -159,7 +159,7 @@ export async function losesCodes(
   const whole: Box = { X: [0, now.cols - 1], Y: [0, now.rows - 1] };
   const rest: Box = { X: kept(lattice.X, smaller.X), Y: kept(lattice.Y, smaller.Y) };
   const box = await keepCodes(model, image, lattice, whole, rest);
-  return SIDES.some(({ axis, end }) => box[axis][end] !== rest[axis][end]);
+  return !isSameBox(box, rest);
 }
 
 /** Whether beads' codes can be read right beside a lattice: then it lacks a part of the grid. */

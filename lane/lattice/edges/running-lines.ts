@@ -7,6 +7,7 @@ import {
   type Box,
   copyBox,
   inward,
+  isSameBox,
   type Lattice,
   other,
   SIDES,
@@ -126,7 +127,7 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
       strongest = Math.max(strongest, seen.strength);
     }
   }
-  return SIDES.some(({ axis, end }) => cut[axis][end] !== box[axis][end]) ? cut : null;
+  return isSameBox(cut, box) ? null : cut;
 }
 
 /** How much stands out in the middle of cells; from 1 on it surely is print. */

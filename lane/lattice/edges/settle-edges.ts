@@ -2,7 +2,7 @@ import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, type Lattice, SIDES } from '../axis.ts';
+import { type Box, isSameBox, type Lattice, SIDES } from '../axis.ts';
 import { endAtBeads } from './end-at-beads.ts';
 import { growToFarBeads } from './far-beads.ts';
 import { cutHeadings } from './headings.ts';
@@ -104,6 +104,3 @@ async function growOut(
   const coded = model ? await growOverCodes(model, image, lattice, marked) : marked;
   return isSameBox(coded, lined) ? coded : growOut(model, image, isScreen, lattice, coded);
 }
-
-export const isSameBox = (one: Box, two: Box): boolean =>
-  SIDES.every(({ axis, end }) => one[axis][end] === two[axis][end]);
