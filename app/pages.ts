@@ -7,21 +7,21 @@ import { closeCalligraphyPage } from './creative/calligraphy/calligraphy.ts';
 import { closeDrawPage } from './creative/draw/draw.ts';
 import { closeGridPage } from './creative/grids/grids.ts';
 import { closeBooking } from './depot/booking/booking.ts';
-import { exitBeadConfirm } from './depot/plan/plan.ts';
+import { leaveBeadPlan } from './depot/plan/plan.ts';
 import { hideMyDrawingsPage } from './drawings/page.ts';
 import { exitEditorToHome, stepFullscreenBack } from './fullscreen/leave.ts';
 import { stepTutorialBack } from './home/tutorial/tutorial.ts';
 import { closePhotoPage } from './photo/photo.ts';
-import { phEditClose } from './photo/preview-edit.ts';
+import { closeTools } from './photo/preview-edit.ts';
 import { stepProjectorBack } from './projector/control/page.ts';
 import { cancelCorners } from './projector/keystone/calibration.ts';
 import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
-import { closeCcAssign } from './recognition/colour-check/assign.ts';
+import { closeAssignLayer } from './recognition/colour-check/assign.ts';
 import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
 import { backToManualAlign, backToManualRegion, exitManualFlow } from './recognition/manual/flow.ts';
 import { stepReadFailBack } from './recognition/read-fail/read-fail.ts';
-import { closeXhsPick } from './recognition/share-link/share-link.ts';
-import { closeBpSrcPage } from './recognition/source/source.ts';
+import { closeShareLink } from './recognition/share-link/share-link.ts';
+import { closeChartSource } from './recognition/source/source.ts';
 import type { Page } from './shell/back-router.ts';
 import { leaveLoading } from './shell/loading.ts';
 
@@ -34,7 +34,7 @@ export const PAGES: readonly Page[] = [
   { back: stepProjectorBack },
   { id: 'btActMask' }, // also over the plan
   { id: 'bcReplaceMask' },
-  { id: 'bcPage', close: exitBeadConfirm },
+  { id: 'bcPage', close: leaveBeadPlan },
   { id: 'bdSummary' },
   { id: 'bdSettingsPage' },
   { back: closeSheetIfAny },
@@ -67,18 +67,18 @@ export const PAGES: readonly Page[] = [
     afterBack: () => exitEditorToHome(),
   },
   { id: 'phPickMask' },
-  { id: 'phEditCol', close: phEditClose },
+  { id: 'phEditCol', close: closeTools },
   { id: 'photoPage', close: closePhotoPage, isUnderBar: true, afterBack: () => exitEditorToHome() },
   { back: stepTutorialBack },
   { id: 'lgPage', close: backToManualRegion },
   { id: 'mrPage', close: backToManualAlign },
   { id: 'maPage', close: exitManualFlow },
-  { id: 'ccAssignMask', close: closeCcAssign },
+  { id: 'ccAssignMask', close: closeAssignLayer },
   { id: 'colorCheckPage', close: () => closeColorCheck(true) },
   { id: 'readFailPage', back: stepReadFailBack, isUnderBar: true },
   { id: 'checkGridPage', close: leaveCheckGrid },
-  { id: 'bpSrcPage', close: closeBpSrcPage, isUnderBar: true },
-  { id: 'xhsPickPage', close: closeXhsPick, isUnderBar: true },
+  { id: 'bpSrcPage', close: closeChartSource, isUnderBar: true },
+  { id: 'xhsPickPage', close: closeShareLink, isUnderBar: true },
   { id: 'myDrawingsPage', close: hideMyDrawingsPage },
   { id: 'cmlrMask', isUnderBar: true },
   { id: 'cmlDetailPage', close: closeDetail, isUnderBar: true },

@@ -7,6 +7,6 @@ import { services } from '../shell/services.ts';
 export function signOut(message: string): void {
   clearLogin();
   clearProfile();
-  services.initMyPage?.();
+  services.refreshMyPage?.();
   myToast(message);
 }

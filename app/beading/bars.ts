@@ -22,7 +22,7 @@ function setIcon(buttonId: string, [sign, icon]: readonly [string, string]): voi
 /** Brings the bars around the board up to date. */
 export function updateBars(): void {
   const { total, percent } = colorProgress(guideState);
-  const current = guideState.cmap.get(guideState.currentHex ?? '');
+  const current = guideState.colorMap.get(guideState.currentHex ?? '');
   const dot = byId('bdDot', HTMLElement);
   dot.classList.toggle('every', !current);
   dot.style.setProperty('--c', current?.hex ?? '');

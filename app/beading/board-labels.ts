@@ -67,7 +67,7 @@ function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[]
   if (!bd.showCode || bd.scale < CODES_FROM) return labels;
   for (let y = area.y0; y < area.y1; y++) {
     for (let x = area.x0; x < area.x1; x++) {
-      const color = bd.cmap.get(bd.hexGrid[y][x] ?? '');
+      const color = bd.colorMap.get(bd.hexGrid[y][x] ?? '');
       if (!color || isTicked(x, y) || numbered.has(y * bd.cols + x)) continue;
       const dimmed = bd.currentHex !== null && color.hex !== bd.currentHex;
       if (dimmed && !written.dimmed) continue;

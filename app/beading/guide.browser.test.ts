@@ -142,7 +142,7 @@ test('two fingers zoom the board within limits, also while it is locked for one'
 test('the back key closes what lies on top and then leads back to the photo page', () => {
   const reopened = vi.fn();
   services.reopenPhotoPage = reopened;
-  beadingRun.bdFromPhoto = true;
+  beadingRun.isFromPhoto = true;
   press('#bdMoreBtn');
   press('#bdSheetMore .row:nth-child(6)');
   expect(find('#bdSettingsPage').className).toContain('active');
@@ -155,7 +155,7 @@ test('the back key closes what lies on top and then leads back to the photo page
     expect(isOpen()).toEqual(left);
   }
   expect(reopened).toHaveBeenCalledOnce();
-  expect(beadingRun.bdFromPhoto).toBe(false);
+  expect(beadingRun.isFromPhoto).toBe(false);
 });
 
 test('after the set time of work the guide asks to rest the eyes, and again after the next', () => {

@@ -14,7 +14,7 @@ import { bindGestures } from './gestures.ts';
 import { keepFinishedColour, keepProgress, startKeepingProgress } from './save.ts';
 import { applyProgress, beginGuide, createSession, guideState } from './session.ts';
 import { loadSettings, startSettingsPage, stopEyeTimer } from './settings-page.ts';
-import { change, closeBdSheet, openBdSheet, startSheets } from './sheets.ts';
+import { change, closeGuideSheet, openGuideSheet, startSheets } from './sheets.ts';
 import { showSummary, startSummary } from './summary.ts';
 
 /** Opens the guide on the current pattern, with its beading as it was left. */
@@ -26,17 +26,17 @@ export function openBeadingPage(placement: BeadingOptions = {}): void {
   }
   stopClock();
   const session = createSession(pattern, placement);
-  beadingRun.beadingSession = session;
+  beadingRun.session = session;
   const { kept } = beadingRun;
   if (kept?.pattern !== pattern || kept.version !== editor.version) beadingRun.kept = null;
   const { ts = null, progress } = beadingRun.kept ?? {};
-  beadingRun.bdDrawingTs = ts;
+  beadingRun.drawingTs = ts;
   beginGuide(session);
   if (progress) applyProgress(guideState, progress);
   showClock();
   closeLayer('bdSummary');
   closeLayer('bdSettingsPage');
-  closeBdSheet();
+  closeGuideSheet();
   openLayer('bdPage');
   loadSettings();
   updateBars();
@@ -50,7 +50,7 @@ export function openBeadingPage(placement: BeadingOptions = {}): void {
 function closeBeadingPage(): void {
   closeLayer('bdSummary');
   closeLayer('bdSettingsPage');
-  closeBdSheet();
+  closeGuideSheet();
   closeLayer('bdPage');
   stopEyeTimer();
   stopClock();
@@ -90,17 +90,17 @@ export function startBeadingGuide(): void {
   onPress('bdCodeBtn', () => change(() => (guideState.showCode = !guideState.showCode)));
   onPress('bdCountBtn', () => change(nextCountMode));
   onPress('bdMirrorBtn', mirrorBoard);
-  onPress('bdGuideBtn', () => openBdSheet('bdSheetGuide'));
+  onPress('bdGuideBtn', () => openGuideSheet('bdSheetGuide'));
   onPress('bdCmpBtn', compare);
-  onPress('bdBlockBtn', () => openBdSheet('bdSheetBlock'));
-  onPress('bdMarkBtn', () => openBdSheet('bdSheetMark'));
-  onPress('bdMoreBtn', () => openBdSheet('bdSheetMore'));
+  onPress('bdBlockBtn', () => openGuideSheet('bdSheetBlock'));
+  onPress('bdMarkBtn', () => openGuideSheet('bdSheetMark'));
+  onPress('bdMoreBtn', () => openGuideSheet('bdSheetMore'));
   onPress('bdTimerBtn', toggleTimer);
   onPress('bdPrevColor', () => change(() => stepColour(guideState, -1)));
   onPress('bdNextColor', () => change(() => stepColour(guideState, 1)));
-  onPress('bdSwatchBtn', () => openBdSheet('bdSheetB1'));
+  onPress('bdSwatchBtn', () => openGuideSheet('bdSheetB1'));
   onSinglePress('bdDone', finishColour);
-  onPress('bdFlat', () => services.bdEnterSameScreen?.());
+  onPress('bdFlat', () => services.projectBeading?.());
   startBoard();
   startSheets();
   startSummary();

@@ -14,7 +14,7 @@ export function saveProgress({ quietly = false } = {}): boolean {
   isRefused = !isSaved;
   const { currentPixelData: pattern, version } = editor;
   if (pattern) {
-    beadingRun.kept = { pattern, version, ts: beadingRun.bdDrawingTs, isDraft: false, progress };
+    beadingRun.kept = { pattern, version, ts: beadingRun.drawingTs, isDraft: false, progress };
     if (isSaved) editor.savedVersion = version;
   }
   return isSaved;

@@ -36,7 +36,7 @@ export function createGuide(session: BeadingSession): BeadingGuide {
     cols,
     rows,
     hexGrid: session.pixelGrid,
-    cmap: session.colorMap,
+    colorMap: session.colorMap,
     list: byCount(session.colorMap),
     board,
     ox: PAD + column,
@@ -95,7 +95,7 @@ export function collectProgress(bd: BeadingGuide): BeadingProgress {
 export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void {
   // First, while nothing is marked: the saved marks and blocks are those of the mirrored view.
   if (progress.mirrored) mirrorGeometry(bd);
-  bd.done = new Set(Object.keys(progress.colorDone).filter((hex) => bd.cmap.has(hex)));
+  bd.done = new Set(Object.keys(progress.colorDone).filter((hex) => bd.colorMap.has(hex)));
   for (const key of Object.keys(progress.markedCells)) {
     const [x, y] = key.split(',').map(Number);
     if (x >= 0 && x < bd.cols && y >= 0 && y < bd.rows) bd.mark.set.add(y * bd.cols + x);

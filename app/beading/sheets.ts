@@ -24,7 +24,7 @@ const SHEETS = {
 type SheetId = keyof typeof SHEETS;
 let openSheet: SheetId | null = null;
 
-const actions: SheetActions = { change, close: closeBdSheet };
+const actions: SheetActions = { change, close: closeGuideSheet };
 
 /** Every change of the guide takes this road: the board, the bars and the open sheet follow. */
 export function change(edit: () => void): void {
@@ -38,7 +38,7 @@ function showSheet(): void {
   if (openSheet) render(SHEETS[openSheet](guideState, actions), byId(openSheet, HTMLElement));
 }
 
-export function openBdSheet(id: SheetId): void {
+export function openGuideSheet(id: SheetId): void {
   openSheet = id;
   showSheet();
   for (const sheet of Object.keys(SHEETS)) byId(sheet, HTMLElement).hidden = sheet !== id;
@@ -46,14 +46,14 @@ export function openBdSheet(id: SheetId): void {
   byId(id, HTMLElement).querySelector('.row.on')?.scrollIntoView({ block: 'center' });
 }
 
-export function closeBdSheet(): void {
+export function closeGuideSheet(): void {
   openSheet = null;
   closeLayer('bdMask');
 }
 
 export function closeSheetIfAny(): boolean {
   if (!isLayerOpen('bdMask')) return false;
-  closeBdSheet();
+  closeGuideSheet();
   return true;
 }
 
@@ -81,7 +81,7 @@ function colorSheet(bd: BeadingGuide): TemplateResult {
       <h2>色板</h2>
       <span id="bdProg" class="soft num">${total ? `${percent}% · ${beaded}/${total}` : '0%'}</span>
       <button id="bdAllLit" class="btn" @click=${() => change(() => (bd.currentHex = null))}>全亮</button>
-      <button id="bdB1Close" class="btn" @click=${closeBdSheet}>收起</button>
+      <button id="bdB1Close" class="btn" @click=${closeGuideSheet}>收起</button>
     </header>
     <div class="progress" style=${`--p:${percent}%`}></div>
     <ul class="body hues">${bd.list.map(row)}</ul>`;
@@ -101,7 +101,7 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
       class="row"
       id=${id ?? nothing}
       @click=${() => {
-        closeBdSheet();
+        closeGuideSheet();
         press();
       }}
     >
@@ -123,7 +123,7 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
       ${item('ico-gear', '设置', openSettings)}
       ${item('ico-book', '帮助', () => alert(HELP))}
     </div></div>
-    <button id="bdMoreClose" class="btn" @click=${closeBdSheet}>取消</button>`;
+    <button id="bdMoreClose" class="btn" @click=${closeGuideSheet}>取消</button>`;
 }
 
 function restart(): void {
@@ -133,5 +133,5 @@ function restart(): void {
 }
 
 export function startSheets(): void {
-  closeOnTapBeside('bdMask', closeBdSheet);
+  closeOnTapBeside('bdMask', closeGuideSheet);
 }

@@ -18,6 +18,6 @@ export function startSummary(): void {
   onPress('bdSumStay', () => closeLayer('bdSummary'));
   onPress('bdSumFlat', () => {
     closeLayer('bdSummary');
-    services.bdEnterSameScreen?.();
+    services.projectBeading?.();
   });
 }

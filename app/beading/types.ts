@@ -9,7 +9,7 @@ export interface BeadingGuide {
   rows: number;
   /** The session's own rows and colours. */
   hexGrid: BeadingSession['pixelGrid'];
-  cmap: BeadingSession['colorMap'];
+  colorMap: BeadingSession['colorMap'];
   /** The order in which colours are beaded. */
   list: ColorEntry[];
   /** Pegs on a side of the board. */

@@ -15,25 +15,25 @@ interface KeptPattern {
 
 /** What the guide, its neighbours on either side and the drawings hand each other. */
 export const beadingRun = {
-  beadingSession: null as BeadingSession | null,
+  session: null as BeadingSession | null,
   /** The drawing that this run is saved in; null until its first save. */
-  bdDrawingTs: null as string | null,
+  drawingTs: null as string | null,
   /** While this pattern is in hand, its beading goes on where it was left, and is saved in the same drawing. */
   kept: null as KeptPattern | null,
   /** The way back leads to the photo page. */
-  bdFromPhoto: false,
+  isFromPhoto: false,
 };
 
 /** From a finished pattern to its beads: by way of the consumption page, where there is one. */
 export function startBeading(): void {
-  if (services.openBeadConfirm) services.openBeadConfirm();
+  if (services.openBeadPlan) services.openBeadPlan();
   else services.openBeadingPage?.();
 }
 
 /** The way back from the beads or their plan: to the photo page when it led here, else to the clean home. */
 export function leaveBeading(): void {
-  const isFromPhoto = beadingRun.bdFromPhoto;
-  beadingRun.bdFromPhoto = false;
+  const { isFromPhoto } = beadingRun;
+  beadingRun.isFromPhoto = false;
   if (isFromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
   else services.exitEditorToHome?.(false);
 }

@@ -6,7 +6,7 @@ export const CREATIVE_PAGES = { cf: 'calligraphyDialog', draw: 'drawPage', gh: '
 /** The full-screen view of the pattern canvas, shared with the projector's keystone and the creative modes. */
 export const fullscreen = {
   /** Window pixels a canvas pixel. */
-  perlerScale: 1,
+  scale: 1,
   /** The scale that fits the canvas into the window: the zoom indicator's 100 %. */
   baseScale: 1,
   /** How far the picture's centre lies from its fitted place, in window pixels. */
@@ -15,11 +15,11 @@ export const fullscreen = {
   /** How far the middle between the bars lies below the window's middle. */
   centreY: 0,
   /** The creative page that the view was entered from, and that leaving it leads back to. */
-  perlerEnterFrom: null as keyof typeof CREATIVE_PAGES | null,
+  enteredFrom: null as keyof typeof CREATIVE_PAGES | null,
 };
 
-export function resetPerlerView(): void {
-  Object.assign(fullscreen, { perlerScale: 1, baseScale: 1, panX: 0, panY: 0, centreY: 0 });
+export function resetView(): void {
+  Object.assign(fullscreen, { scale: 1, baseScale: 1, panX: 0, panY: 0, centreY: 0 });
 }
 
 export const showsSheet = (): boolean => editor.currentMode === 'calligraphy';

@@ -19,6 +19,6 @@ export function resetPhotoSession(): void {
   forgetPattern();
   Object.assign(editor, { sourceImage: null, lastFilterData: null, calliState: null });
   Object.assign(patternCanvas(), { width: 0, height: 0 });
-  beadingRun.beadingSession = null;
+  beadingRun.session = null;
   services.resetRecognition?.();
 }

@@ -1,4 +1,4 @@
-import { PERLER_COLORS } from '../pattern/palettes.ts';
+import { MARD_PALETTE } from '../pattern/palettes.ts';
 import type { PaletteEntry, PixelData, SampledColor } from '../pattern/types.ts';
 import type { Picture } from '../shell/picture.ts';
 
@@ -71,7 +71,7 @@ export const editor = {
   showDebugColors: false,
   /** Clock time before which entries to the editor ignore taps, so that a double tap opens one thing. */
   cooldownUntil: 0,
-  activePalette: [...PERLER_COLORS] as PaletteEntry[],
+  activePalette: [...MARD_PALETTE] as PaletteEntry[],
 
   /** The calligraphy sheet made last; null for one of which only the picture is left. */
   calliState: null as CalligraphySheet | null,

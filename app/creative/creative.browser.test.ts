@@ -122,9 +122,9 @@ test('a text becomes a sheet that follows its settings, and opens again to be ad
 });
 
 test('a helper grid is saved as a sheet, and whoever leaves its page while the projector is asked stays out', async () => {
-  const gate = services.auxSameScreenGate;
+  const gate = services.connectProjector;
   let proceed = () => {};
-  services.auxSameScreenGate = (goOn) => {
+  services.connectProjector = (goOn) => {
     proceed = goOn;
   };
   services.openGridPage?.();
@@ -138,7 +138,7 @@ test('a helper grid is saved as a sheet, and whoever leaves its page while the p
   press('#ghEnterBtn');
   proceed();
   await eventually(() => expect(document.body.className).toContain('perler-mode'));
-  services.auxSameScreenGate = gate as NonNullable<typeof gate>;
+  services.connectProjector = gate as NonNullable<typeof gate>;
   expect([canvas().width, canvas().height]).toEqual([1240, 2360]);
   press('#auxSaveBtn');
   app.__appHandleBack?.();

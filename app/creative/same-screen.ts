@@ -22,14 +22,14 @@ export function enterSameScreen(page: keyof typeof CREATIVE_PAGES, prepare: () =
     await prepare();
     if (own !== wish) return;
     services.dropKeystone?.();
-    fullscreen.perlerEnterFrom = page;
+    fullscreen.enteredFrom = page;
     setBodyState('aux-ss', true);
     setBodyState('aux-ss-cf', page === 'cf');
     setBodyState('aux-ss-draw', page === 'draw');
     setBodyState('cf-open', false);
     closeLayer(CREATIVE_PAGES[page]);
-    services.enterPerlerFullscreen?.();
+    services.openFullscreen?.();
   };
-  const ask = services.auxSameScreenGate ?? ((proceed: () => void) => proceed());
+  const ask = services.connectProjector ?? ((proceed: () => void) => proceed());
   ask(() => void enter());
 }

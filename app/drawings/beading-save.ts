@@ -11,7 +11,7 @@ const CELL = 16;
 
 /** Saves how far a beading has come: the first time as a new drawing, then into the same. */
 export function saveBeadingState(progress: BeadingProgress, quietly = false): boolean {
-  const session = beadingRun.beadingSession;
+  const { session } = beadingRun;
   if (!USE_FILE_STORAGE || !session) {
     myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
     return false;
@@ -19,11 +19,11 @@ export function saveBeadingState(progress: BeadingProgress, quietly = false): bo
   const pattern = unmirroredPattern(session, progress.mirrored);
   const isFirst = !beadingRun.kept?.progress;
   // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
-  beadingRun.bdDrawingTs ??= addDrawing(pattern);
-  if (!beadingRun.bdDrawingTs) return false;
+  beadingRun.drawingTs ??= addDrawing(pattern);
+  if (!beadingRun.drawingTs) return false;
   let isSaved = false;
   try {
-    saveProgress(beadingRun.bdDrawingTs, session, pattern, progress);
+    saveProgress(beadingRun.drawingTs, session, pattern, progress);
     isSaved = true;
     if (isFirst) myToast('✅ 已保存，图纸标记为「拼豆中」');
     else if (!quietly) myToast('✅ 拼豆进度已更新');

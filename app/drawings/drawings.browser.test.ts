@@ -68,11 +68,11 @@ beforeEach(async () => {
 const ACTS = {
   'saving progress': saveFromGuide,
   'saving progress over damaged metadata': async () => {
-    await phone('saveMeta', `meta_${beadingRun.bdDrawingTs}.json`, '{"mode":"perler","pixelDa');
+    await phone('saveMeta', `meta_${beadingRun.drawingTs}.json`, '{"mode":"perler","pixelDa');
     saveFromGuide();
   },
   'saving the canvas': () => void saveDrawing(),
-  deleting: () => store.deleteDrawing(store.drawingName(beadingRun.bdDrawingTs ?? '')),
+  deleting: () => store.deleteDrawing(store.drawingName(beadingRun.drawingTs ?? '')),
 };
 
 // A drawing with a minute of beading is there, then something fails: what is said, how many drawings are left,
@@ -94,7 +94,7 @@ test.each<[act: keyof typeof ACTS, failing: string[], said: string, drawings: nu
     const bd = guide.guideState;
     bd.timer.acc = 60;
     saveFromGuide();
-    const ts = beadingRun.bdDrawingTs;
+    const ts = beadingRun.drawingTs;
     const kept = async () => JSON.parse((await phone('loadMeta', `meta_${ts}.json`)).data);
 
     bd.timer.acc = 90;
@@ -130,7 +130,7 @@ test('a first save that fails half way is mended by the next, in the same drawin
   saveFromGuide();
   const { list } = await phone('listDrawings');
   expect(list).toHaveLength(1);
-  expect(store.restoreDrawingMeta(beadingRun.bdDrawingTs ?? '')?.pixelData?.cols).toBe(3);
+  expect(store.restoreDrawingMeta(beadingRun.drawingTs ?? '')?.pixelData?.cols).toBe(3);
 });
 
 test('a beading left in the mirror opens from its card as it was left, and goes on in its drawing', async () => {

@@ -81,7 +81,7 @@ const pixelData = v.pipe(
       colorMap: new Map(Object.entries(colorMap).filter(([key, { hex }]) => readHex(key) && readHex(hex))),
       ...(blockSize ? { blockSize } : {}),
       ...(underReview && {
-        ccSrc: underReview.chart,
+        chart: underReview.chart,
         unread: new Set(underReview.unread),
         reviewedBlank: new Set<number>(),
       }),
@@ -168,7 +168,7 @@ export const isOfPhoto = ({ mode, filter, photo }: DrawingMeta): boolean =>
 /** The metadata as plain data for a JSON text. */
 export function plainMeta({ pixelData, ...meta }: DrawingMeta): object {
   if (!pixelData) return meta;
-  const { pixelColors, colorMap, cols, rows, cellSize, blockSize, ccSrc: chart } = pixelData;
+  const { pixelColors, colorMap, cols, rows, cellSize, blockSize, chart } = pixelData;
   const unread = unreadCells(pixelData);
   // Cells may be entries of the palette, which carry more than a drawing needs.
   const plain = (cell: Bead | null) => cell && { name: cell.name, hex: cell.hex };

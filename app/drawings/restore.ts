@@ -147,7 +147,7 @@ function restoreCalligraphy({ calliState }: DrawingMeta, picture: Picture): void
   if (calliState) services.reopenSheet?.(calliState);
   else {
     takeCanvas('calligraphy', pictureSize(picture)).drawImage(picture, 0, 0);
-    services.enterPerlerFullscreen?.();
+    services.openFullscreen?.();
   }
 }
 

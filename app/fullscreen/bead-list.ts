@@ -7,7 +7,7 @@ import { inBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 
 /** Refills the list of beads beside the full-screen picture. */
-export function updatePerlerColorPanel(): void {
+export function updateBeadList(): void {
   const colours = byCount(editor.currentPixelData?.colorMap ?? new Map());
   const nothing = html`<li class="soft">暂无颜色数据</li>`;
   render(colours.length ? colours.map(row) : nothing, byId('perlerColorList', HTMLElement));
@@ -22,7 +22,7 @@ const row = colourRow({
 
 export function startBeadList(): void {
   document.addEventListener('gridColorsChanged', () => {
-    if (inBodyState('perler-mode')) updatePerlerColorPanel();
+    if (inBodyState('perler-mode')) updateBeadList();
   });
   onPress('perlerMergeLessBtn', openMergeDialog);
 }

@@ -52,7 +52,7 @@ test('leaving the full screen restores the editor, and the way home leaves nothi
     }
   };
   for (const leave of [stepBack, () => press('[data-tab=home]')]) {
-    services.enterPerlerFullscreen?.();
+    services.openFullscreen?.();
     useEverything();
     leave();
     expect(traces()).toEqual(home);
@@ -64,10 +64,10 @@ test('a creative page that led here is open again, without the editor', () => {
   const pages = { cf: 'calligraphyDialog', draw: 'drawPage', gh: 'ghPage' } as const;
   for (const [origin, id] of Object.entries(pages)) {
     services.exitEditorToHome?.(false);
-    fullscreen.perlerEnterFrom = origin as keyof typeof pages;
+    fullscreen.enteredFrom = origin as keyof typeof pages;
     document.body.classList.add('aux-ss');
     if (origin !== 'gh') document.body.classList.add(`aux-ss-${origin}`);
-    services.enterPerlerFullscreen?.();
+    services.openFullscreen?.();
     expect(getComputedStyle(find('#bottomTabBar')).display).toBe('none');
     press('#auxPanBtn');
     press('#auxBackBtn');

@@ -1,7 +1,7 @@
 import { byId } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import type { Size } from './fit.ts';
-import { areControlsHidden, getHideBtnTargets, setHidden, showAllPerlerButtons } from './panels.ts';
+import { areControlsHidden, floatingControls, setHidden, showControls } from './panels.ts';
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>;
 
@@ -31,9 +31,9 @@ function place(button: HTMLElement, left: number, top: number): void {
   Object.assign(button.style, { left: `${left}px`, top: `${top}px`, bottom: 'auto' });
 }
 
-function autoAdjustHideBtn(): void {
+function moveOffPanels(): void {
   const button = byId('perlerHideBtn', HTMLElement);
-  const panels = [...getHideBtnTargets(), byId('bottomTabBar', HTMLElement)]
+  const panels = [...floatingControls(), byId('bottomTabBar', HTMLElement)]
     .map((panel) => panel.getBoundingClientRect())
     .filter(({ width }) => width > 0);
   const spot = freeSpot(button.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, panels);
@@ -42,8 +42,8 @@ function autoAdjustHideBtn(): void {
 
 function toggleControls(): void {
   if (areControlsHidden()) {
-    showAllPerlerButtons();
-    autoAdjustHideBtn();
+    showControls();
+    moveOffPanels();
   } else setHidden(true);
 }
 

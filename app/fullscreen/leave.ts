@@ -1,5 +1,5 @@
 import { exitPixelMode, patternCanvas, setPixelMode } from '../canvas/canvas.ts';
-import { CREATIVE_PAGES, fullscreen, resetPerlerView } from '../canvas/fullscreen.ts';
+import { CREATIVE_PAGES, fullscreen, resetView } from '../canvas/fullscreen.ts';
 import { editor } from '../canvas/state.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
@@ -8,15 +8,15 @@ import { services } from '../shell/services.ts';
 import { setHidden } from './panels.ts';
 
 /** Leaves the full screen for the place it was entered from: the editor, or a creative page. */
-export function exitPerlerMode(): void {
+export function exitFullscreen(): void {
   cancelCalibration();
   leaveView();
-  services.dwSsExitCleanup?.();
+  services.endColouring?.();
   setPixelMode(editor.currentPixelData?.img !== undefined);
-  resetPerlerView();
+  resetView();
 
-  const origin = fullscreen.perlerEnterFrom;
-  fullscreen.perlerEnterFrom = null;
+  const origin = fullscreen.enteredFrom;
+  fullscreen.enteredFrom = null;
   if (!origin) return;
   hideEditor();
   setBodyState('filter-mode', false);
@@ -28,7 +28,7 @@ export function exitPerlerMode(): void {
 /** The back key's step out of the full screen, with the picture still open; false when there is none. */
 export function stepFullscreenBack(): boolean {
   if (!inBodyState('perler-mode')) return false;
-  exitPerlerMode();
+  exitFullscreen();
   return true;
 }
 
@@ -46,11 +46,11 @@ function cancelCalibration(): void {
  */
 export function exitEditorToHome(skipTabReset = false): void {
   services.keepUnsavedWork?.();
-  fullscreen.perlerEnterFrom = null;
+  fullscreen.enteredFrom = null;
   services.clearKeystoneState?.();
   exitPixelMode();
   leaveView();
-  resetPerlerView();
+  resetView();
   services.exitFilter?.();
   setBodyState('filter-mode', false);
   hideEditor();
@@ -79,6 +79,6 @@ function hideEditor(): void {
 
 export function startLeaving(): void {
   services.exitEditorToHome = exitEditorToHome;
-  onPress('perlerExitBtn', exitPerlerMode);
+  onPress('perlerExitBtn', exitFullscreen);
   onPress('backMainBtn', () => exitEditorToHome());
 }

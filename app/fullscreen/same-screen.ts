@@ -1,6 +1,6 @@
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
-import { exitPerlerMode } from './leave.ts';
+import { exitFullscreen } from './leave.ts';
 
 /** Buttons of the top bar and those of the toolbar that do the work. */
 const TWINS = {
@@ -14,6 +14,6 @@ const TWINS = {
 
 export function startSameScreen(): void {
   for (const [button, twin] of Object.entries(TWINS)) onPress(button, () => byId(twin, HTMLElement).click());
-  onPress('auxBackBtn', exitPerlerMode);
+  onPress('auxBackBtn', exitFullscreen);
   onPress('auxPanBtn', () => setBodyState('aux-pan', !inBodyState('aux-pan')));
 }

@@ -1,5 +1,5 @@
 import { patternCanvas } from '../canvas/canvas.ts';
-import { fullscreen, resetPerlerView, showsFilterPicture, showsSheet } from '../canvas/fullscreen.ts';
+import { fullscreen, resetView, showsFilterPicture, showsSheet } from '../canvas/fullscreen.ts';
 import { saveDrawing } from '../drawings/save.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { clamp } from '../shell/clamp.ts';
@@ -8,17 +8,17 @@ import { openLayer } from '../shell/layers.ts';
 import { afterDrawing } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { fitPicture } from './fit.ts';
-import { choosePerlerPanels } from './panels.ts';
+import { resetControls } from './panels.ts';
 
 /** Shows the canvas full screen, also from a page that had put the editor away. */
-export function enterPerlerFullscreen(): void {
+export function openFullscreen(): void {
   openLayer('canvasSection');
   setBodyState('has-canvas', true);
   byId('uploadArea', HTMLElement).hidden = true;
-  startPerlerView();
+  startView();
 }
 
-function startPerlerView(): void {
+function startView(): void {
   setBodyState('filter-mode', showsFilterPicture());
   setBodyState('home-mode', false);
   setBodyState('perler-mode', true);
@@ -26,9 +26,9 @@ function startPerlerView(): void {
   // Sizes that an editing view has left on the canvas.
   patternCanvas().removeAttribute('style');
 
-  choosePerlerPanels();
+  resetControls();
   // Only patterns go on where they were shifted to.
-  if (showsSheet() || showsFilterPicture()) resetPerlerView();
+  if (showsSheet() || showsFilterPicture()) resetView();
   fitCanvasToScreen();
   if (inBodyState('aux-ss')) afterDrawing(() => services.sendFrame?.());
 }
@@ -56,7 +56,7 @@ export function fitCanvasToScreen(): void {
       belowHeight: heightOf('auxDrawLegend') + (isLying || aboveHeight ? heightOf('bottomTabBar') : 0),
     },
   );
-  Object.assign(fullscreen, { perlerScale: scale, baseScale: scale, centreY });
+  Object.assign(fullscreen, { scale, baseScale: scale, centreY });
   if (!services.renderKeystoneWarp?.()) placeCanvas();
   showZoom();
 }
@@ -72,14 +72,14 @@ export function applyTransform(): void {
 /** The canvas lies in the window's top left corner; its transform alone brings it to its place. */
 function placeCanvas(): void {
   const canvas = patternCanvas();
-  const { perlerScale: scale, panX, panY, centreY } = fullscreen;
+  const { scale, panX, panY, centreY } = fullscreen;
   const left = (innerWidth - canvas.width * scale) / 2 + panX;
   const top = (innerHeight - canvas.height * scale) / 2 + panY + centreY;
   canvas.style.transform = `translate(${left}px, ${top}px) scale(${scale})`;
 }
 
 function showZoom(): void {
-  const percent = Math.round((fullscreen.perlerScale / fullscreen.baseScale) * 100);
+  const percent = Math.round((fullscreen.scale / fullscreen.baseScale) * 100);
   byId('zoomIndicator', HTMLElement).textContent = `${percent}%`;
 }
 
@@ -99,7 +99,7 @@ function bindPinch(screen: HTMLElement): void {
     (event) => {
       if (!isPinch(event)) return;
       startDistance = distance(event);
-      startScale = fullscreen.perlerScale;
+      startScale = fullscreen.scale;
     },
     { passive: true },
   );
@@ -109,7 +109,7 @@ function bindPinch(screen: HTMLElement): void {
       if (!isPinch(event)) return;
       event.preventDefault();
       const scale = (startScale * distance(event)) / startDistance;
-      fullscreen.perlerScale = clamp(scale, SMALLEST_SCALE, LARGEST_SCALE);
+      fullscreen.scale = clamp(scale, SMALLEST_SCALE, LARGEST_SCALE);
       applyTransform();
     },
     { passive: false },
@@ -123,8 +123,8 @@ function save(): void {
 }
 
 export function startFullscreen(): void {
-  Object.assign(services, { enterPerlerFullscreen, fitCanvasToScreen, applyTransform });
-  onPress('startPerlerBtn', startPerlerView);
+  Object.assign(services, { openFullscreen, fitCanvasToScreen, applyTransform });
+  onPress('startPerlerBtn', startView);
   for (const button of ['perlerSaveBtn', 'auxSaveBtn']) onSinglePress(button, save);
   bindPinch(byId('imageArea', HTMLElement));
   addEventListener('resize', fitCanvasToScreen);

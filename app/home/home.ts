@@ -15,7 +15,7 @@ function unlessJustPressed(enter: () => void): void {
 }
 
 const PANELS: Record<string, () => void> = {
-  recognizePanel: () => services.openBpSrcPage?.(),
+  recognizePanel: () => services.openChartSource?.(),
   photoUploadPanel: () => unlessJustPressed(() => services.openPhotoPage?.()),
   calligraphyPanel: () => openArea(services.openCalligraphyPage),
   filterPanel: () => openArea(services.openDrawPage),

@@ -8,7 +8,7 @@ import {
   gridLevelBackgroundRemoval,
   sampleRow,
 } from './conversion.ts';
-import { PERLER_COLORS } from './palettes.ts';
+import { MARD_PALETTE } from './palettes.ts';
 
 test.each([
   [1000, 500, 32, '32×16'],
@@ -37,7 +37,7 @@ test('a cell has the mean colour of all its pixels, and where the picture is tra
   sampleRow({ width: 4, height: 4, data: Uint8ClampedArray.from(band) } as ImageData, 2, samples, 0);
   expect([...samples]).toEqual([100, 50, 25, 255, 0, 0, 0, 0]);
 
-  const conversion = beadsFromSamples(samples, { cols: 2, rows: 1 }, PERLER_COLORS, new Set());
+  const conversion = beadsFromSamples(samples, { cols: 2, rows: 1 }, MARD_PALETTE, new Set());
   let step = conversion.next();
   while (!step.done) step = conversion.next();
   const { pattern } = step.value;

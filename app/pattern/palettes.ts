@@ -28,4 +28,4 @@ export function brandOf(colours: Iterable<string>): Brand {
 const BRANDS = ['mard', 'perler', 'hama', 'artkal'] as const;
 
 /** The default palette, and the list of codes that printed charts use. */
-export const PERLER_COLORS = BRAND_PALETTES.mard;
+export const MARD_PALETTE = BRAND_PALETTES.mard;

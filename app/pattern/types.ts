@@ -57,7 +57,7 @@ export interface PixelData {
   cellMods?: Set<string>;
 
   /** Only patterns read from a chart. */
-  ccSrc?: ChartSource | null;
+  chart?: ChartSource | null;
   /** Cells (row × `cols` + column) that the reader found inked but could not read. */
   unread?: Set<number>;
   unreadN?: number;

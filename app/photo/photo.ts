@@ -18,7 +18,7 @@ import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { chosenOption, startPickSheet } from './pick-sheet.ts';
 import { drawPreview, hasImage } from './preview.ts';
-import { phEditClose, startPreviewEdit } from './preview-edit.ts';
+import { closeTools, startPreviewEdit } from './preview-edit.ts';
 
 /** The photo that the page was left with. */
 let leftPhoto: PhotoInHand | null = null;
@@ -32,7 +32,7 @@ function openPhotoPage(): void {
 }
 
 function reopenPhotoPage(): void {
-  phEditClose();
+  closeTools();
   openLayer('photoPage');
   byId('phMergeInput', HTMLInputElement).value = byId('mergeThresholdDisplay', HTMLElement).textContent;
   syncAll();
@@ -42,7 +42,7 @@ export function closePhotoPage(): void {
   if (isLayerOpen('photoPage') && hasImage()) leftPhoto = photoInHand();
   closeLayer('photoPage');
   closeLayer('phPickMask');
-  phEditClose();
+  closeTools();
 }
 
 const show = (id: string, text: string): void => {
@@ -88,7 +88,7 @@ const row = colourRow({
 });
 
 function chooseImage(): void {
-  phEditClose();
+  closeTools();
   albumPickAsFile(async (file) => {
     if (!file || !mayDropWork()) return;
     await processImage(file);
@@ -130,7 +130,7 @@ function calculate(): void {
     return;
   }
   closePhotoPage();
-  beadingRun.bdFromPhoto = true;
+  beadingRun.isFromPhoto = true;
   startBeading();
 }
 

@@ -13,22 +13,22 @@ import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { hasImage } from './preview.ts';
 
 /** What a finger does on the preview. It outlives pictures. */
-const phEd = { tool: 'brush' as 'brush' | 'picker' | 'eraser', color: null as string | null };
+const hand = { tool: 'brush' as 'brush' | 'picker' | 'eraser', color: null as string | null };
 
 const BUTTONS = { brush: 'phEditBrush', picker: 'phEditPicker', eraser: 'phEditEraser' };
 
 function showEditState(): void {
   for (const [tool, id] of Object.entries(BUTTONS)) {
-    byId(id, HTMLElement).classList.toggle('on', tool === phEd.tool);
+    byId(id, HTMLElement).classList.toggle('on', tool === hand.tool);
   }
   const { style } = byId('phBrushColorBtn', HTMLElement);
-  style.backgroundColor = phEd.color ?? '';
-  style.color = phEd.color && !isBright(phEd.color) ? '#ffffff' : '';
+  style.backgroundColor = hand.color ?? '';
+  style.color = hand.color && !isBright(hand.color) ? '#ffffff' : '';
 }
 
 function useColour(hex: string): void {
-  phEd.color = hex;
-  phEd.tool = 'brush';
+  hand.color = hex;
+  hand.tool = 'brush';
   showEditState();
 }
 
@@ -39,9 +39,9 @@ function chooseBrushColour(): void {
   });
 }
 
-function phEditOpen(): void {
+function openTools(): void {
   const [mostUsed] = byCount(editor.currentPixelData?.colorMap ?? new Map());
-  phEd.color ??= mostUsed?.hex ?? null;
+  hand.color ??= mostUsed?.hex ?? null;
   const fab = byId('phEditFab', HTMLElement).getBoundingClientRect();
   const column = byId('phEditCol', HTMLElement);
   openLayer('phEditCol');
@@ -58,7 +58,7 @@ function placeBeside(column: HTMLElement, fab: DOMRect, area: DOMRect): void {
   Object.assign(column.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
 }
 
-export function phEditClose(): void {
+export function closeTools(): void {
   closeLayer('phEditCol');
 }
 
@@ -74,21 +74,21 @@ function pickFrom([x, y]: Cell): void {
 }
 
 function startStrokes(): void {
-  let tool = phEd.tool;
+  let tool = hand.tool;
   followStrokes(byId('phPreviewImg', HTMLCanvasElement), {
     isOn: () => isLayerOpen('phEditCol'),
     begin() {
       // A touch that picks a colour paints nothing, however the finger trembles.
-      tool = phEd.tool;
+      tool = hand.tool;
       if (tool !== 'picker') beginStroke();
-      if (tool === 'brush' && !findColour(phEd.color ?? '')) myToast('请先选择画笔颜色');
+      if (tool === 'brush' && !findColour(hand.color ?? '')) myToast('请先选择画笔颜色');
     },
     pass(cells) {
       if (tool === 'picker') {
-        if (phEd.tool === 'picker') pickFrom(cells[0]);
+        if (hand.tool === 'picker') pickFrom(cells[0]);
         return;
       }
-      const colour = tool === 'eraser' ? null : findColour(phEd.color ?? '');
+      const colour = tool === 'eraser' ? null : findColour(hand.color ?? '');
       if (colour !== undefined) paintCells(cells, colour);
     },
     end: endStroke,
@@ -106,22 +106,22 @@ function startFab(): void {
       fab.style.setProperty('--top', `${Math.max(0, top)}px`);
       fab.classList.add('moved');
     },
-    press: () => (hasImage() ? phEditOpen() : myToast('请先选择图片')),
+    press: () => (hasImage() ? openTools() : myToast('请先选择图片')),
   });
 }
 
 export function startPreviewEdit(): void {
   startFab();
   startStrokes();
-  onPress('phEditClose', phEditClose);
+  onPress('phEditClose', closeTools);
   onPress('phEditPicker', () => switchTool('picker'));
   onPress('phEditEraser', () => switchTool('eraser'));
-  onPress('phEditBrush', () => (phEd.color ? switchTool('brush') : chooseBrushColour()));
+  onPress('phEditBrush', () => (hand.color ? switchTool('brush') : chooseBrushColour()));
   onPress('phEditUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
   onPress('phBrushColorBtn', chooseBrushColour);
 }
 
-function switchTool(tool: typeof phEd.tool): void {
-  phEd.tool = tool;
+function switchTool(tool: typeof hand.tool): void {
+  hand.tool = tool;
   showEditState();
 }

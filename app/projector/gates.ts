@@ -40,8 +40,8 @@ function scan(): void {
 let entering = false;
 
 /** The beading guide's way to the control page. */
-export async function bdEnterSameScreen(): Promise<void> {
-  if (!beadingRun.beadingSession) {
+export async function projectBeading(): Promise<void> {
+  if (!beadingRun.session) {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
   }
@@ -70,7 +70,7 @@ export async function bdEnterSameScreen(): Promise<void> {
  * Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. A second,
  * impatient press takes the first one's place.
  */
-export async function auxSameScreenGate(proceed: () => void): Promise<void> {
+export async function connectProjector(proceed: () => void): Promise<void> {
   stopWaiting();
   pendingProceed = proceed;
   if (entering) return;
@@ -98,7 +98,7 @@ function readCode(code: string) {
   };
 }
 
-export async function __onReconnectScan(raw: string): Promise<void> {
+export async function onCodeRead(raw: string): Promise<void> {
   const code = String(raw ?? '');
   const { notifyUrl, frameUrl, token } = readCode(code);
   if (!notifyUrl || !frameUrl) {
@@ -122,19 +122,17 @@ export async function __onReconnectScan(raw: string): Promise<void> {
     if (general) myToast(`投影仪已连接：${notifyUrl.split('://')[1]}，进入拼豆同屏即可投屏`);
     return;
   }
-  if (openPage) myToast(CONNECTION_FAILED);
-  if (proceed) myToast(CONNECTION_FAILED);
-  if (general) myToast(CONNECTION_FAILED);
+  if (openPage || proceed || general) myToast(CONNECTION_FAILED);
 }
 
-export function __onScanCancel(): void {
+export function onScanCancelled(): void {
   if (isProjectionPending || pendingProceed) myToast('已取消扫码');
   stopWaiting();
 }
 
 export function startProjectorGates(): void {
-  services.bdEnterSameScreen = bdEnterSameScreen;
-  services.auxSameScreenGate = auxSameScreenGate;
-  answerNative('__onReconnectScan', (text) => void __onReconnectScan(text));
-  answerNative('__onScanCancel', __onScanCancel);
+  services.projectBeading = projectBeading;
+  services.connectProjector = connectProjector;
+  answerNative('__onReconnectScan', (text) => void onCodeRead(text));
+  answerNative('__onScanCancel', onScanCancelled);
 }

@@ -19,7 +19,7 @@ function panTo(x: number, y: number): void {
 }
 
 /** Steps at once and on while the button is held. */
-function bindPanBtn(id: string, right: number, down: number): void {
+function bindPanButton(id: string, right: number, down: number): void {
   const button = byId(id, HTMLElement);
   let repetition: ReturnType<typeof setInterval> | undefined;
   const step = () => {
@@ -45,9 +45,9 @@ function bindPanBtn(id: string, right: number, down: number): void {
 }
 
 export function startPanPad(): void {
-  bindPanBtn('panUp', 0, -1);
-  bindPanBtn('panDown', 0, 1);
-  bindPanBtn('panLeft', -1, 0);
-  bindPanBtn('panRight', 1, 0);
+  bindPanButton('panUp', 0, -1);
+  bindPanButton('panDown', 0, 1);
+  bindPanButton('panLeft', -1, 0);
+  bindPanButton('panRight', 1, 0);
   onPress('panReset', () => panTo(0, 0));
 }

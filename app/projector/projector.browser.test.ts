@@ -98,7 +98,7 @@ test('a code without addresses ends the wait, so a later scan opens only what it
   app.localStorage.clear();
   const { services } = await app.eval(`import('/app/shell/services.ts')`);
   const proceed = vi.fn();
-  services.auxSameScreenGate(proceed);
+  services.connectProjector(proceed);
   await scan('text', 'zq://activate?notify=http://box.local:80&frame=http://10.0.0.9:81&token=1');
   await eventually(() => expect(lastToast()).toBe('投影码缺少连接地址，请确认投影端已连上 WiFi'));
 
@@ -106,6 +106,6 @@ test('a code without addresses ends the wait, so a later scan opens only what it
   await scan('box');
   await eventually(() => expect(isOpen()).toBe(true));
   expect(proceed).not.toHaveBeenCalled();
-  services.auxSameScreenGate(proceed);
+  services.connectProjector(proceed);
   await eventually(() => expect(proceed).toHaveBeenCalledOnce());
 });

@@ -22,7 +22,7 @@ export async function measure() {
   const pixelColors = Array.from({ length: SIDE }, (_, y) =>
     Array.from({ length: SIDE }, (_, x) => palette[(x * 7 + y * 13) % palette.length]),
   );
-  beadingRun.beadingSession = createSession(
+  beadingRun.session = createSession(
     { pixelColors, colorMap: new Map(), cols: SIDE, rows: SIDE, cellSize: 1 },
     {},
   );

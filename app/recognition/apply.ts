@@ -10,19 +10,18 @@ import type { OwnReading } from './manual/flow.ts';
 import { recognition } from './session.ts';
 
 /** Makes a read chart the current pattern; false when parts of it are missing. */
-export function applyCloudRecognizeGrid(result: RecognitionResult): boolean {
-  const pattern = patternOf(result, recognition.lastRecognizeUri);
+export function applyReading(result: RecognitionResult): boolean {
+  const pattern = patternOf(result, recognition.chartUri);
   if (!pattern) {
     alert('识别结果缺少网格数据');
     return false;
   }
   beginFeedbackOnChart(result);
   showPattern(pattern);
-  const { expected, unverified } = expectationsOf(result);
-  recognition.ccExpected = expected;
-  recognition.ccUnverified = unverified;
-  recognition.cgApplied = latticeOf(result) ? result : null;
-  recognition.appliedPattern = pattern;
+  Object.assign(recognition, expectationsOf(result), {
+    applied: latticeOf(result) ? result : null,
+    appliedPattern: pattern,
+  });
   logReading(pattern, result);
   markRecognitionTiming('gridApplied');
   return true;
@@ -33,10 +32,12 @@ export function applyOwnReading({ grid, declared, lattice, img }: OwnReading): v
   const pattern = patternOf({ grid, ...lattice }, img);
   if (!pattern) return;
   showPattern(pattern);
-  recognition.ccExpected = declared;
-  recognition.ccUnverified = new Set();
-  recognition.cgApplied = null;
-  recognition.appliedPattern = pattern;
+  Object.assign(recognition, {
+    expected: declared,
+    unverified: new Set(),
+    applied: null,
+    appliedPattern: pattern,
+  });
 }
 
 function logReading(
@@ -55,7 +56,7 @@ export function loadCommunityGrid(grid: unknown): boolean {
   const pattern = patternOfGrid(grid);
   if (!pattern) return false;
   beginFeedbackOnChart(null);
-  recognition.cgApplied = null;
+  recognition.applied = null;
   showPattern(pattern);
   return true;
 }

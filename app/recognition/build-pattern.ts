@@ -2,14 +2,14 @@ import { codeKey } from '../../lane/colour/codes.ts';
 import { editor } from '../canvas/state.ts';
 import { getCellSize } from '../pattern/cell-size.ts';
 import { countBead } from '../pattern/counts.ts';
-import { PERLER_COLORS } from '../pattern/palettes.ts';
+import { MARD_PALETTE } from '../pattern/palettes.ts';
 import type { Bead, ChartSource, ColorMap, PixelData } from '../pattern/types.ts';
 import type { RecognitionResult } from './answer.ts';
 import { latticeOf, placesOf } from './lattice.ts';
 
 /** The colour of codes that no palette has. */
 export const UNLISTED = '#888888';
-const chartColors = new Map(PERLER_COLORS.map(({ name, hex }) => [name, hex]));
+const chartColors = new Map(MARD_PALETTE.map(({ name, hex }) => [name, hex]));
 
 /** A printed code's colour. Charts use MARD codes, whatever palette the user has chosen for photos. */
 export const codeColor = (code: string): string =>
@@ -36,7 +36,7 @@ export function patternOf(result: RecognitionResult, chart: ChartSource['img'] |
     cols: cols,
     rows: rows,
     cellSize: getCellSize(Math.max(cols, rows)),
-    ccSrc: sourceOf(result, chart),
+    chart: sourceOf(result, chart),
     unread: new Set(unread),
     unreadN,
     ...(result.canReviewPartial === true && { reviewedBlank: new Set<number>() }),

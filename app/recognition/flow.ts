@@ -2,14 +2,14 @@ import { editor, markChanged } from '../canvas/state.ts';
 import type { Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
-import { applyCloudRecognizeGrid, applyOwnReading } from './apply.ts';
+import { applyOwnReading, applyReading } from './apply.ts';
 import { colorsOfList } from './build-pattern.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
 import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
-import { fbSubmitCloudCrop } from './feedback/feedback.ts';
+import { sendFoundLattice } from './feedback/feedback.ts';
 import { type OwnReading, openManualAlign, startManualRoad } from './manual/flow.ts';
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
-import { cloudRecognizeWithUri, readChartFromAlbum } from './request.ts';
+import { readChartAt, readChartFromAlbum } from './request.ts';
 import { failureText, listNotice, noticeText, routeOf } from './route.ts';
 import { chartPicture, recognition } from './session.ts';
 import { startShareLink } from './share-link/share-link.ts';
@@ -18,16 +18,16 @@ import { startShareLink } from './share-link/share-link.ts';
  * The road from a chart's picture to a checked pattern. Its screens know nothing of each other: each tells what the
  * user chose, and this file alone knows what comes next.
  */
-export const startCloudRecognize = (): void => readChartFromAlbum(WAITING);
+export const pickChart = (): void => readChartFromAlbum(WAITING);
 
-const WAITING = { answered: onAnswer, left: () => services.openBpSrcPage?.() };
+const WAITING = { answered: onAnswer, left: () => services.openChartSource?.() };
 
 function onAnswer(result: RecognitionResult): void {
   const route = routeOf(result);
   if (route === 'failed') {
     alert(failureText(result));
     // An answer without its reader's version comes from a phone that reached none: the picture isn't to blame.
-    services.openBpSrcPage?.({ afterFailure: result.ver !== undefined });
+    services.openChartSource?.({ afterFailure: result.ver !== undefined });
     return;
   }
   if (route === 'read-fail') {
@@ -49,13 +49,13 @@ function onAnswer(result: RecognitionResult): void {
 }
 
 function apply(result: RecognitionResult): void {
-  if (applyCloudRecognizeGrid(result)) openColorCheck();
-  else services.openBpSrcPage?.({ afterFailure: true });
+  if (applyReading(result)) openColorCheck();
+  else services.openChartSource?.({ afterFailure: true });
 }
 
 /** A lattice that was laid by hand is work which nobody wants to do twice: what came of it is kept. */
 function applyAligned(result: RecognitionResult): void {
-  if (!applyCloudRecognizeGrid(result)) return;
+  if (!applyReading(result)) return;
   markChanged({ isWork: true });
   openColorCheck();
 }
@@ -69,13 +69,13 @@ function applyOwn(reading: OwnReading): void {
 function onLatticeConfirmed(result: RecognitionResult, chart: Picture | null, wasApplied: boolean): void {
   if (wasApplied && recognition.appliedPattern === editor.currentPixelData) {
     // The pattern on the canvas came from this very result and holds the user's corrections.
-    recognition.cgApplied = result;
+    recognition.applied = result;
     openColorCheck();
     return;
   }
   apply(result);
   // Afterwards, so that the uploaded picture counts for this chart and not for the one before.
-  if (result.canReviewPartial !== true) fbSubmitCloudCrop(result, chart);
+  if (result.canReviewPartial !== true) sendFoundLattice(result, chart);
 }
 
 /** Unread cells can only be judged by the picture; everything else can go on without it. */
@@ -85,17 +85,17 @@ function onPictureLost(result: RecognitionResult): void {
 }
 
 function backFromColours(): void {
-  const applied = recognition.cgApplied;
-  recognition.cgApplied = null;
-  if (applied && recognition.lastRecognizeUri) openCheckGrid(applied, true);
+  const applied = recognition.applied;
+  recognition.applied = null;
+  if (applied && recognition.chartUri) openCheckGrid(applied, true);
 }
 
 /** Goes on with the same chart on the manual road; without it, with another one. */
 async function alignByHand(): Promise<void> {
-  const uri = recognition.lastRecognizeUri;
+  const uri = recognition.chartUri;
   if (uri && (await alignPicture(uri))) return;
   if (uri) alert('图片加载失败，请重新选择图片');
-  startCloudRecognize();
+  pickChart();
 }
 
 async function alignPicture(uri: string): Promise<boolean> {
@@ -105,12 +105,12 @@ async function alignPicture(uri: string): Promise<boolean> {
 }
 
 async function readSharedChart(uri: string): Promise<void> {
-  if (window.RecognizeBridge?.isReady?.()) cloudRecognizeWithUri(uri, WAITING);
+  if (window.RecognizeBridge?.isReady?.()) readChartAt(uri, WAITING);
   else if (!(await alignPicture(uri))) alert('图片加载失败');
 }
 
 export function startRecognition(): void {
-  const otherWays = { retake: startCloudRecognize, alignByHand };
+  const otherWays = { retake: pickChart, alignByHand };
   startCheckGrid({ ...otherWays, confirm: onLatticeConfirmed, pictureLost: onPictureLost });
   startColourCheck({ back: backFromColours });
   startReadFail(otherWays);

@@ -5,13 +5,7 @@ import { mapPoint } from '../shell/homography.ts';
 import { readAnswer } from '../shell/native.ts';
 import { RecognitionResult } from './answer.ts';
 import { expectationsOf, patternOf } from './build-pattern.ts';
-import {
-  bucketsOf,
-  ccBeadsFromPixelData,
-  infoText,
-  printedText,
-  replaceBeads,
-} from './colour-check/model.ts';
+import { beadsToCheck, bucketsOf, infoText, printedText, replaceBeads } from './colour-check/model.ts';
 import { cellFixes, contextOfManual, readFailRecord } from './feedback/records.ts';
 import { placesOf } from './lattice.ts';
 import { advanceBar, BAR_START, stepOf } from './progress.ts';
@@ -92,7 +86,7 @@ test('a chart keeps its codes, also with a small photo palette, and unlisted one
     ['Z90', '#888888', 2],
     ['R11', '#FFEBFA', 1],
   ]);
-  expect(pattern?.ccSrc).toMatchObject({ img: 'file:///chart.png', firstX: 0, firstY: 12, cell: 24 });
+  expect(pattern?.chart).toMatchObject({ img: 'file:///chart.png', firstX: 0, firstY: 12, cell: 24 });
   expect(patternOf({ cols: 3, rows: 2 }, null)).toBeNull();
 });
 
@@ -141,7 +135,7 @@ test('what needs a judgement comes first, then the largest differences', () => {
     ['B2', 5],
     ['D4', 2],
   ]);
-  const buckets = bucketsOf(ccBeadsFromPixelData(), expected);
+  const buckets = bucketsOf(beadsToCheck(), expected);
   expect(buckets.map(({ key, label }) => `${key} ${label}`)).toEqual([
     '? 待判1',
     'B2 少4',
@@ -160,13 +154,13 @@ test('what needs a judgement comes first, then the largest differences', () => {
 
 test('two codes of one colour stay apart, and an emptied unread cell counts as judged', () => {
   const pattern = underReview(['Q4', 'Q4', '?']);
-  const [first, , last] = ccBeadsFromPixelData();
+  const [first, , last] = beadsToCheck();
   replaceBeads(pattern, [first], { name: 'R11', hex: '#FFEBFA' });
   replaceBeads(pattern, [last], null);
-  expect(ccBeadsFromPixelData().map(({ key }) => key)).toEqual(['R11', 'Q4', '空']);
+  expect(beadsToCheck().map(({ key }) => key)).toEqual(['R11', 'Q4', '空']);
   expect(pattern.colorMap.get('#FFEBFA')?.count).toBe(2);
   pattern.reviewedBlank?.clear();
-  expect(ccBeadsFromPixelData()[2].key).toBe('?');
+  expect(beadsToCheck()[2].key).toBe('?');
 });
 
 test('training records carry what was corrected, in pixels of the source picture', () => {
@@ -176,7 +170,7 @@ test('training records carry what was corrected, in pixels of the source picture
     [2, '?'],
   ]);
   underReview(['R11', 'A1', '']);
-  expect(cellFixes(ccBeadsFromPixelData(), predicted)).toEqual({
+  expect(cellFixes(beadsToCheck(), predicted)).toEqual({
     unread: [1, 2],
     fixes: [
       { i: 0, f: 'Q4', t: 'R11' },

@@ -27,7 +27,7 @@ export function readChartFromAlbum(waiting: Waiting): void {
   // Looked up at each call: the shell may have put its own picker in place of the app's.
   window.openAlbumPicker?.((uri) => {
     if (isLeft) return;
-    if (uri) cloudRecognizeWithUri(uri, waiting);
+    if (uri) readChartAt(uri, waiting);
     else {
       hideLoading();
       waiting.left();
@@ -36,7 +36,7 @@ export function readChartFromAlbum(waiting: Waiting): void {
 }
 
 /** Reads the chart at a file address. The shell decides whether the phone or the cloud does it. */
-export function cloudRecognizeWithUri(uri: string, waiting: Waiting): void {
+export function readChartAt(uri: string, waiting: Waiting): void {
   const isOnDevice = readsOnDevice();
   const progress = callbackFor('__onRecognizeProgress', (event) =>
     showProgress(readAnswer(RecognitionProgress, event) ?? {}),
@@ -66,7 +66,7 @@ export function cloudRecognizeWithUri(uri: string, waiting: Waiting): void {
     waiting.left();
   });
   startBar(isOnDevice);
-  recognition.lastRecognizeUri = uri;
+  recognition.chartUri = uri;
   void chartPicture(uri);
   markRecognitionTiming('bridgeCall');
   try {

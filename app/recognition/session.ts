@@ -4,14 +4,14 @@ import type { RecognitionResult } from './answer.ts';
 
 const empty = () => ({
   /** Address of the picture under recognition. */
-  lastRecognizeUri: null as string | null,
+  chartUri: null as string | null,
   /** The result that the user can return to from the colour check, and the pattern made from it. */
-  cgApplied: null as RecognitionResult | null,
+  applied: null as RecognitionResult | null,
   appliedPattern: null as PixelData | null,
   /** Bead code → quantity declared by the chart's legend. */
-  ccExpected: new Map<string, number>(),
+  expected: new Map<string, number>(),
   /** Codes whose declared quantity is only a count of the grid. */
-  ccUnverified: new Set<string>(),
+  unverified: new Set<string>(),
 });
 
 /** What the recognition screens hand on to each other. */

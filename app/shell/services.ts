@@ -35,7 +35,7 @@ export interface Services {
 
   // Full screen
   /** Shows the canvas full screen, whatever it holds. */
-  enterPerlerFullscreen(): void;
+  openFullscreen(): void;
   /** Fits the canvas into the window again, after its picture or the panels around it have changed. */
   fitCanvasToScreen(): void;
   /** Places the canvas after a change of its scale or pan. */
@@ -47,9 +47,9 @@ export interface Services {
 
   // Projector
   /** From the beading guide to the projector's control page, by way of its connection code when needed. */
-  bdEnterSameScreen(): void;
+  projectBeading(): void;
   /** Calls `proceed` once a projector is connected, at once when the phone can't read its code. */
-  auxSameScreenGate(proceed: () => void): void;
+  connectProjector(proceed: () => void): void;
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
   exitKeystoneCalibration(save: boolean): void;
@@ -64,10 +64,10 @@ export interface Services {
   /** Makes a pattern of the community library the current one; false when parts of it are missing. */
   loadCommunityGrid(grid: unknown): boolean;
   /** Whether what people correct is kept from the recogniser's training. */
-  fbOptedOut(): boolean;
-  fbSetOptOut(off: boolean): void;
+  isTrainingRefused(): boolean;
+  refuseTraining(isRefused: boolean): void;
   /** The choice of where a pattern comes from; after a chart that could not be read it says where photos belong. */
-  openBpSrcPage(options?: { afterFailure: boolean }): void;
+  openChartSource(options?: { afterFailure: boolean }): void;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
   refreshColorCheck(): void;
   /** Opens the colour check of a pattern that was put away while cells of its chart were unread. */
@@ -89,24 +89,24 @@ export interface Services {
   /** Opens a saved calligraphy sheet, to be adjusted. */
   reopenSheet(sheet: CalligraphySheet): void;
   /** Ends the painting colour by colour: the picture is whole again, and no colour done. */
-  dwSsExitCleanup(): void;
+  endColouring(): void;
 
   // Depot and consumption
-  openBeanDepot(): void;
-  openBeadConfirm(): void;
+  openDepot(): void;
+  openBeadPlan(): void;
   /** Compares a list of colours that came without a pattern with the stock. */
   openBeadList(colors: ColorMap): void;
 
   // Profile and community
-  initMyPage(): void;
+  refreshMyPage(): void;
   /** The account's dialog, signing in with a password unless another mode is asked for; once signed in, it calls `goOn`. */
-  zqAuthGoto(mode?: 'pwd' | 'code' | 'register' | 'reset', goOn?: () => void): void;
+  openSignIn(mode?: 'pwd' | 'code' | 'register' | 'reset', goOn?: () => void): void;
   openCreatorPage(): void;
   /** The community list as a page of its own. */
   openCommunity(): void;
   /** The community list as the content of its tab. */
-  cmlOpenAsTab(): void;
-  cmlOpenDetailById(id: string, item: CommunityItem): void;
+  openCommunityTab(): void;
+  openCommunityPattern(item: CommunityItem): void;
 }
 
 export const services: Partial<Services> = {};

@@ -167,7 +167,7 @@ async function finish(mode: AuthMode, { data }: GatewayReply): Promise<boolean> 
   closeAuth();
   // A reset ends every login of the account, also the one on this phone.
   if (mode === 'reset' && signedInPhone() === field('Phone').value.trim()) clearLogin();
-  services.initMyPage?.();
+  services.refreshMyPage?.();
   if (mode === 'reset') {
     setMode('pwd');
     myToast('密码已重置，请重新登录');
@@ -179,7 +179,7 @@ async function finish(mode: AuthMode, { data }: GatewayReply): Promise<boolean> 
 }
 
 export function startAuth(): void {
-  services.zqAuthGoto = openAuth;
+  services.openSignIn = openAuth;
   onPress('zqmemAuthClose', closeAuth);
   onPress('zqmemAuthGo', go);
   for (const name of ['Phone', 'Pwd', 'Code']) {

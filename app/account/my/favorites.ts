@@ -17,7 +17,7 @@ export const readFavorites = (): Favorite[] => readRecord(FAVORITES, Favorites) 
 function changeFavorites(change: (favorites: Favorite[]) => Favorite[]): boolean {
   const isStored = changeRecord(FAVORITES, Favorites, (known) => change(known ?? []));
   if (!isStored) myToast('保存失败，请稍后再试');
-  services.initMyPage?.();
+  services.refreshMyPage?.();
   return isStored;
 }
 

@@ -23,7 +23,7 @@ const UID = 'zqlt_device_id';
 const PAGE_VERSION = 'zqlt_pgv';
 
 /** Draws the page as things stand: signed in or not, with the latest figures. */
-export function initMyPage(): void {
+export function refreshMyPage(): void {
   const isUser = isLoggedIn();
   byId('myNickname', HTMLElement).textContent = nickname();
   render(isUser ? userFace(avatar()) : face(guestAvatar), byId('myAvatar', HTMLElement));
@@ -76,7 +76,7 @@ function signInOrOut(): void {
 
 export function startMyPage(): void {
   writeRecord(PAGE_VERSION, { v: 'v76g', t: Date.now() });
-  services.initMyPage = initMyPage;
+  services.refreshMyPage = refreshMyPage;
   const openDrawings = () => services.showMyDrawingsPage?.();
   onPress('myAvatar', editProfile);
   onPress('myNickname', editProfile);
@@ -91,5 +91,5 @@ export function startMyPage(): void {
   onPress('myCreatorCell', () => openArea(services.openCreatorPage));
   onPress('myAuthBtn', signInOrOut);
   document.addEventListener('drawingsChanged', refreshFigures);
-  initMyPage();
+  refreshMyPage();
 }

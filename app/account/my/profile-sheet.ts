@@ -83,6 +83,6 @@ function save(): void {
     return;
   }
   closeMyOverlay();
-  services.initMyPage?.();
+  services.refreshMyPage?.();
   myToast('✅ 已保存');
 }

@@ -14,7 +14,7 @@ const way = (label: string, go: () => unknown, warning = false) => html`
   <button class=${warning ? 'row bad' : 'row'} @click=${go}>${label}<i class="ico ico-next"></i></button>`;
 
 export function openSettings(): void {
-  const takesPart = !services.fbOptedOut?.();
+  const takesPart = !services.isTrainingRefused?.();
   openSheet(html`
     ${sheetTitle('设置', closeMyOverlay)}
     <div class="body settings">
@@ -53,6 +53,6 @@ function emptyFavorites(): void {
 }
 
 function takePart(isWilling: boolean): void {
-  services.fbSetOptOut?.(!isWilling);
+  services.refuseTraining?.(!isWilling);
   openSettings();
 }

@@ -44,7 +44,7 @@ export function openPoints(): void {
   byId('ptcPoints', HTMLElement).textContent = String(points);
   const nothing = html`<li class="row soft">暂无积分记录</li>`;
   render(ledger.length ? ledger.map(booking) : nothing, byId('ptcLedger', HTMLElement));
-  services.initMyPage?.();
+  services.refreshMyPage?.();
   openLayer('ptcPage');
 }
 

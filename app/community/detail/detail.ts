@@ -152,7 +152,7 @@ const save = () =>
   });
 
 export function startDetail(): void {
-  services.cmlOpenDetailById = (id, item) => void openDetail({ ...item, id });
+  services.openCommunityPattern = (item) => void openDetail(item);
   addEventListener('online', () => {
     if (detail.item && !detail.item.dataUrl) void openDetail(detail.item);
   });

@@ -126,7 +126,7 @@ const card = ({ item, w, h, column, top }: Card) => html`
 
 export function startList(): void {
   services.openCommunity = () => openList(false);
-  services.cmlOpenAsTab = () => openList(true);
+  services.openCommunityTab = () => openList(true);
   onPress('cmlBack', goBack);
   onPress('cmlMyUploadsBtn', () => openMyUploads());
   onPress('cmlRetry', load);

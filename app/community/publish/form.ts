@@ -105,7 +105,7 @@ async function publish(): Promise<void> {
   const isSignedIn = Boolean(await readToken());
   const fault = isSignedIn ? faultOf(form.items) : '发布需先登录';
   complain(fault);
-  if (!isSignedIn) services.zqAuthGoto?.('pwd');
+  if (!isSignedIn) services.openSignIn?.('pwd');
   if (!fault) await sendAll(form.items, button);
   button.disabled = false;
 }

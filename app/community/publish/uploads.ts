@@ -44,7 +44,7 @@ export async function openMyUploads(): Promise<void> {
 const closeMyUploads = (): void => closeLayer('cmlUploadsPage');
 
 function askToSignIn(reason: string): void {
-  const signIn = () => services.zqAuthGoto?.('pwd', openMyUploads);
+  const signIn = () => services.openSignIn?.('pwd', openMyUploads);
   show(reason, [], html`<button class="btn go" @click=${signIn}>登录</button>`);
 }
 

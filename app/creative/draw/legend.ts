@@ -113,7 +113,7 @@ function finishColour(): void {
 }
 
 /** Back from the full screen, the picture is whole again. */
-function dwSsExitCleanup(): void {
+function endColouring(): void {
   closeLayer('auxDlMask');
   const wasPartial = current() !== null;
   forgetColouring();
@@ -121,7 +121,7 @@ function dwSsExitCleanup(): void {
 }
 
 export function startLegend(): void {
-  services.dwSsExitCleanup = dwSsExitCleanup;
+  services.endColouring = endColouring;
   document.addEventListener('lookChanged', () => {
     if (inBodyState('aux-ss-draw')) renderLegend();
   });

@@ -4,9 +4,9 @@ import { BRAND_PALETTES } from '../../pattern/palettes.ts';
 import type { ColorMap } from '../../pattern/types.ts';
 import { byId } from '../../shell/dom.ts';
 import { closeLayer } from '../../shell/layers.ts';
-import { openBeanDepot } from '../stock/stock.ts';
+import { openDepot } from '../stock/stock.ts';
 import { addWarehouse } from '../store.ts';
-import { openBeadConfirm } from './plan.ts';
+import { openBeadPlan } from './plan.ts';
 
 const SIDE = 200;
 const COLOURS = 120;
@@ -16,9 +16,9 @@ const ROUNDS = 9;
 export async function measure(): Promise<{ plan: number; depot: number; scroll: number }> {
   addWarehouse('全部颜色');
   editor.currentPixelData = patternOf(BRAND_PALETTES.mard.slice(0, COLOURS));
-  const plan = await timeToOpen('bcPage', openBeadConfirm);
-  const depot = await timeToOpen('btPage', openBeanDepot);
-  openBeanDepot();
+  const plan = await timeToOpen('bcPage', openBeadPlan);
+  const depot = await timeToOpen('btPage', openDepot);
+  openDepot();
   return { plan, depot, scroll: await slowestScroll(byId('btStock', HTMLElement)) };
 }
 

@@ -47,7 +47,7 @@ const patternToBead = (): PixelData | null =>
 let list: ColorMap | null = null;
 
 /** Between a finished pattern and its beading: what it takes, and what of that is there. */
-export function openBeadConfirm(): void {
+export function openBeadPlan(): void {
   if (!patternToBead()) {
     myToast('请先生成像素稿');
     return;
@@ -63,14 +63,14 @@ function showPlan(colors: ColorMap | null): void {
   byId('bcPlan', HTMLElement).scrollTo(0, 0);
 }
 
-function closeBeadConfirm(): void {
+function closeBeadPlan(): void {
   closeLayer('bcReplaceMask');
   closeLayer('bcPage');
 }
 
-export function exitBeadConfirm(): void {
-  closeBeadConfirm();
-  if (list) services.openBpSrcPage?.();
+export function leaveBeadPlan(): void {
+  closeBeadPlan();
+  if (list) services.openChartSource?.();
   else leaveBeading();
 }
 
@@ -178,14 +178,14 @@ function startGuide(): void {
     myToast('数据未就绪，请重新生成');
     return;
   }
-  closeBeadConfirm();
+  closeBeadPlan();
   services.openBeadingPage?.(placement);
 }
 
 export function startPlan(): void {
-  services.openBeadConfirm = openBeadConfirm;
+  services.openBeadPlan = openBeadPlan;
   services.openBeadList = showPlan;
-  onPress('bcBack', exitBeadConfirm);
+  onPress('bcBack', leaveBeadPlan);
   onPress('bcSave', () => saveDrawing());
   onPress('bcStart', startGuide);
   closeOnTapBeside('bcReplaceMask');

@@ -20,7 +20,7 @@ const view = {
   folded: new Set<string>(),
 };
 
-export function openBeanDepot(): void {
+export function openDepot(): void {
   refreshDepot();
   openLayer('btPage');
 }
@@ -124,7 +124,7 @@ const jar = (item: StockItem) => html`
   </div>`;
 
 export function startStock(): void {
-  services.openBeanDepot = openBeanDepot;
+  services.openDepot = openDepot;
   onPress('btInBtn', () => openBooking('in', refreshDepot));
   onPress('btOutBtn', () => openBooking('out', refreshDepot));
   bindWarehouseMenu(byId('btStock', HTMLElement), showWholeWarehouse);

@@ -49,8 +49,8 @@ function showBanners(): void {
 }
 
 function openPattern(item: CommunityItem): void {
-  const open = services.cmlOpenDetailById;
-  openArea(open && (() => open(item.id, item)));
+  const open = services.openCommunityPattern;
+  openArea(open && (() => open(item)));
 }
 
 const slide = (item: CommunityItem) => html`

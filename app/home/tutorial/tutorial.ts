@@ -14,24 +14,24 @@ const ICONS: Record<string, string> = {
   touying: 'ico-cast',
 };
 
-let GD: GuideModule[] = [];
+let modules: GuideModule[] = [];
 let shownModule = '';
 
 /** Shows at once what is known, and the makers' present guide as soon as it arrives. */
 async function openGuide(): Promise<void> {
   openLayer('gdNavPage');
-  GD = knownGuide();
+  modules = knownGuide();
   drawGuide();
   const fetched = await fetchGuide();
   if (!fetched) return;
-  GD = fetched;
+  modules = fetched;
   drawGuide();
 }
 
 function drawGuide(): void {
   const card = ({ id, title, sub }: GuideModule) => html`
     <button @click=${() => openModule(id)}><i class="ico ${ICONS[id] ?? 'ico-book'}"></i><b>${title}</b><span class="soft">${sub}</span></button>`;
-  render(GD.map(card), byId('gdGrid', HTMLElement));
+  render(modules.map(card), byId('gdGrid', HTMLElement));
   if (isLayerOpen('gdDetailPage')) drawModule();
 }
 
@@ -43,7 +43,7 @@ function openModule(id: string): void {
 }
 
 function drawModule(): void {
-  const module = GD.find(({ id }) => id === shownModule);
+  const module = modules.find(({ id }) => id === shownModule);
   if (!module) return;
   byId('gdDetailTitle', HTMLElement).textContent = module.title;
   render(module.blocks.map(block), byId('gdDetailScroll', HTMLElement));

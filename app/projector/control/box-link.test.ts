@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { boxNearby } from '../../../host/projector-box/testing.ts';
 import { fetchWithTimeout } from '../../shell/http.ts';
 import { ProjectorBoxProtocol } from '../protocol.ts';
-import { createConnProbe } from './liveness.ts';
+import { createLivenessProbe } from './liveness.ts';
 import { createPassthrough } from './passthrough.ts';
 import { createFramePush } from './push.ts';
 
@@ -185,7 +185,7 @@ test('a page opened after the box missed the last good-bye has the remote again'
 
 test('one missed sign of life changes nothing; two are a lost box, until it is back', async () => {
   const seen: boolean[] = [];
-  const probe = createConnProbe(nearby.connection, (connected) => seen.push(connected));
+  const probe = createLivenessProbe(nearby.connection, (connected) => seen.push(connected));
   const { settings } = nearby.box;
   probe.startConnectionProbe();
   settings.gone = true;

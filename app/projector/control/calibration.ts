@@ -14,7 +14,7 @@ import {
 import { chip } from './fields.ts';
 import { keepOnBoard } from './pan.ts';
 import { changed, S, sendControl } from './projection.ts';
-import { boardDims, type CalibrationState, calibPointIdx, type Direction, STEPS } from './state.ts';
+import { boardDims, type CalibrationState, type Direction, pointOfCorner, STEPS } from './state.ts';
 
 const SQUARE_BOARDS = [52, 78, 104, 120];
 const PATTERN_COLORS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];
@@ -95,7 +95,7 @@ export function pointMove(direction: Direction): void {
   const move = (from: number) =>
     clamp(Math.round((from + step / (sideways ? cols : rows)) * 1e6) / 1e6, -1, 1);
 
-  const point = calib.nine[calibPointIdx(calib.activePoint)];
+  const point = calib.nine[pointOfCorner(calib.activePoint)];
   if (calib.target === 'pan') {
     if (sideways) calib.panGX = move(calib.panGX);
     else calib.panGY = move(calib.panGY);

@@ -7,7 +7,7 @@ const PROBE_TIMEOUT_MS = 3000;
 const MISSES_FOR_LOST = 2;
 
 /** Asks the box now and then whether it is still there, and tells when that changes. */
-export function createConnProbe(connection: ProjectorConnection, onChange: (connected: boolean) => void) {
+export function createLivenessProbe(connection: ProjectorConnection, onChange: (connected: boolean) => void) {
   let timer: ReturnType<typeof setInterval> | undefined;
   let probeFails = 0;
 

@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html';
 import { myToast } from '../../shell/feedback.ts';
 import { ProjectorBoxProtocol } from '../protocol.ts';
 import { resetPicture } from './calibration.ts';
-import { ask, CONN, changed, project, S } from './projection.ts';
+import { ask, changed, connection, project, S } from './projection.ts';
 
 function hide(): void {
   S.showMenu = false;
@@ -25,7 +25,7 @@ async function onClearScreen(): Promise<void> {
 }
 
 async function onResetProjector(): Promise<void> {
-  const done = await ask(ProjectorBoxProtocol.reset(CONN));
+  const done = await ask(ProjectorBoxProtocol.reset(connection));
   if (done) resetPicture();
   myToast(done ? '投影已重置：旋转/缩放/平移/梯形校正全部归零' : '重置失败：投影未响应');
 }
@@ -38,7 +38,7 @@ export function menu(onDisconnect: () => void): TemplateResult {
     };
     return html`<button class="row ${look}" @click=${choose}>${text}</button>`;
   };
-  const withBox = (action: () => unknown) => () => (CONN.frameUrl ? action() : myToast('未连接投影'));
+  const withBox = (action: () => unknown) => () => (connection.frameUrl ? action() : myToast('未连接投影'));
   return html`
     <div class="mask menu active" @click=${hide}>
       <div class="list">

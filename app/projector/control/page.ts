@@ -8,18 +8,18 @@ import { forgetConnection, notePageOpen } from '../records.ts';
 import { calibrationPanel, persistProjCalib, pickNextPoint, pointMove } from './calibration.ts';
 import { colorRows, confirmColorDone, nextColor, prevColor, quickBar, sortBar } from './colours.ts';
 import { slider } from './fields.ts';
-import { createConnProbe } from './liveness.ts';
+import { createLivenessProbe } from './liveness.ts';
 import { menu } from './menu.ts';
 import { panPanel, stopPanRepeat } from './pan.ts';
 import { createPassthrough } from './passthrough.ts';
-import { ask, beginProjection, CONN, changed, S, sendControl } from './projection.ts';
+import { ask, beginProjection, changed, connection, S, sendControl } from './projection.ts';
 import { screenPanel, turnPattern } from './screen-panel.ts';
 import { inCalibration, type Panel } from './state.ts';
 import { tipsLayer } from './tips.ts';
 
 const CLOSES_AFTER_DISCONNECT_MS = 700;
 
-const probe = createConnProbe(CONN, (connected) => {
+const probe = createLivenessProbe(connection, (connected) => {
   if (connected) sendControl();
   if (connected === S.connected) return; // a frame was quicker
   S.connected = connected;
@@ -28,10 +28,10 @@ const probe = createConnProbe(CONN, (connected) => {
   myToast(connected ? '投影已重新连接' : '与投影失去连接，请检查投影电源与 Wi-Fi');
 });
 
-const remote = createPassthrough({ connection: CONN, inCalibration: () => inCalibration(S), onKey });
+const remote = createPassthrough({ connection, inCalibration: () => inCalibration(S), onKey });
 
 export function openProjectorControlPage(): void {
-  const session = beadingRun.beadingSession;
+  const { session } = beadingRun;
   if (!session) {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
@@ -69,7 +69,7 @@ function onDisconnect(): void {
   remote.stopWatchdog(); // while the box can still be told
   probe.stopConnectionProbe();
   forgetConnection();
-  Object.assign(CONN, { notifyUrl: '', frameUrl: '', token: '' });
+  Object.assign(connection, { notifyUrl: '', frameUrl: '', token: '' });
   S.connected = false;
   changed('same');
   myToast('已断开');
@@ -112,7 +112,7 @@ function onKey(key: RemoteKey): void {
     left: () => turnPattern(-1),
     right: () => turnPattern(1),
     ok: confirmColorDone,
-    back: () => ask(ProjectorBoxProtocol.leavePicture(CONN)),
+    back: () => ask(ProjectorBoxProtocol.leavePicture(connection)),
   };
   actions[key]();
 }
@@ -137,7 +137,7 @@ function connectionBar(): TemplateResult {
     <header class="conn">
       <button class="back" @click=${closeProjectorControlPage}><i class="ico ico-back">‹</i> 返回</button>
       <button class="state num ${S.connected ? '' : 'lost'}" @click=${toggleMenu}>
-        <b>${S.connected ? '投影' : '未连接'}<i class="ico ico-more">···</i></b>${S.connected ? CONN.ip : ''}
+        <b>${S.connected ? '投影' : '未连接'}<i class="ico ico-more">···</i></b>${S.connected ? connection.ip : ''}
       </button>
     </header>`;
 }

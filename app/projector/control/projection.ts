@@ -22,7 +22,12 @@ export let S: ProjectorPageState;
 export let projected: ProjectedPattern;
 
 /** The box as it was known when the page was opened. */
-export const CONN: ProjectorConnection & { ip: string } = { notifyUrl: '', frameUrl: '', token: '', ip: '' };
+export const connection: ProjectorConnection & { ip: string } = {
+  notifyUrl: '',
+  frameUrl: '',
+  token: '',
+  ip: '',
+};
 
 let frame: CanvasRenderingContext2D;
 /** Whether the table shows what was sent last. */
@@ -33,9 +38,9 @@ let updateAllUI: () => void;
 export function beginProjection(session: BeadingSession, showOnPage: () => void): void {
   const { pixelGrid: grid, cols, rows } = session;
   projected = { grid, cols, rows };
-  Object.assign(CONN, readConnection());
-  CONN.ip = /\/\/([\d.]+)/.exec(CONN.notifyUrl || CONN.frameUrl)?.[1] ?? '';
-  S = { ...openingState(session, readCalibration()), connected: CONN.frameUrl !== '' };
+  Object.assign(connection, readConnection());
+  connection.ip = /\/\/([\d.]+)/.exec(connection.notifyUrl || connection.frameUrl)?.[1] ?? '';
+  S = { ...openingState(session, readCalibration()), connected: connection.frameUrl !== '' };
   updateAllUI = showOnPage;
 
   const canvas = byId('pcFrameCanvas', HTMLCanvasElement);
@@ -46,7 +51,7 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
   isShown = false;
   refusals = 0;
   push = createFramePush({
-    isOpen: () => CONN.frameUrl !== '',
+    isOpen: () => connection.frameUrl !== '',
     isWanted: () => isLayerOpen('pcPage'),
     encode: (solid) => {
       if (solid) clearFrame();
@@ -54,9 +59,10 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
       return jpegText(canvas, solid ? SOLID_QUALITY : FRAME_QUALITY);
     },
     post: (body) =>
-      fetchWithTimeout(ProjectorBoxProtocol.frame(CONN), FRAME_TIMEOUT_MS, { method: 'POST', body }).then(
-        ({ ok }) => ok,
-      ),
+      fetchWithTimeout(ProjectorBoxProtocol.frame(connection), FRAME_TIMEOUT_MS, {
+        method: 'POST',
+        body,
+      }).then(({ ok }) => ok),
     onSent,
   });
 }
@@ -102,7 +108,7 @@ function clearFrame(): void {
 
 /** Tells the box its share of the settings: scale, stretch and brightness. It may have others from an earlier time. */
 export function sendControl(): void {
-  if (CONN.frameUrl) void ask(ProjectorBoxProtocol.pageSettings(CONN, S.calib, S.brightness));
+  if (connection.frameUrl) void ask(ProjectorBoxProtocol.pageSettings(connection, S.calib, S.brightness));
 }
 
 /** Whether the box agreed within a few seconds. */

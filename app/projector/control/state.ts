@@ -45,7 +45,7 @@ export interface ScreenSettings {
   customHlColor: string;
 }
 
-const defaultRs = (): ScreenSettings => ({
+const defaultScreen = (): ScreenSettings => ({
   colorMode: 'orig',
   customColor: '#00ff00',
   rotate: 0,
@@ -73,7 +73,7 @@ const defaultRs = (): ScreenSettings => ({
 export const STEPS = [0.1, 0.5, 1, 3, 5];
 
 /** The corners by their place among the nine calibration points: top left, top right, bottom left, bottom right. */
-export const calibPointIdx = (corner: number): number => [0, 2, 6, 8][corner];
+export const pointOfCorner = (corner: number): number => [0, 2, 6, 8][corner];
 
 /** How the projected board is fitted to the real one. Board sizes are in pegs. */
 export interface CalibrationState extends ProjectorCalibration {
@@ -92,7 +92,7 @@ export interface CalibrationState extends ProjectorCalibration {
   scatter: boolean;
 }
 
-const defaultCalib = (board: number, stored: ProjectorCalibration): CalibrationState => ({
+const defaultCalibration = (board: number, stored: ProjectorCalibration): CalibrationState => ({
   ...stored,
   board,
   customOn: false,
@@ -152,8 +152,8 @@ export function openingState(
     brightness: 10,
     panX,
     panY,
-    rs: defaultRs(),
-    calib: defaultCalib(boardSize, stored),
+    rs: defaultScreen(),
+    calib: defaultCalibration(boardSize, stored),
   };
 }
 

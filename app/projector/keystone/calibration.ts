@@ -7,11 +7,11 @@ import { clampKeystoneCorner, mapCorners } from './corners.ts';
 import {
   fromWindow,
   keystone,
+  markKeystoneButton,
   renderKeystoneWarp,
   storeHome,
   storeKeystone,
   toWindow,
-  updateKeystoneBtnState,
 } from './keystone.ts';
 
 /** What a cancelled calibration goes back to. */
@@ -30,7 +30,7 @@ function enterKeystoneCalibration(): void {
   }
   setCorners(savedCorners ?? keystone.home);
   setBodyState('keystone-calibrating', true);
-  updateKeystoneBtnState();
+  markKeystoneButton();
 }
 
 function shownCorners(): Corners {
@@ -65,7 +65,7 @@ function exitKeystoneCalibration(save: boolean): void {
   if (save) storeKeystone();
   else keystone.corners = savedCorners;
   services.fitCanvasToScreen?.();
-  updateKeystoneBtnState();
+  markKeystoneButton();
 }
 
 /** The back key's first step; false when no corners are being set. */

@@ -64,7 +64,7 @@ test('saved corners outlive the app, a cancelled change does not, and the way ho
   expect(localStorage.getItem('zqlt_keystone')).toBeNull(); // a new picture starts flat
   const flat = find('#pixelCanvas').style.transform;
   const { fullscreen } = await load<typeof import('../../canvas/fullscreen.ts')>('/app/canvas/fullscreen.ts');
-  fullscreen.perlerScale = 5;
+  fullscreen.scale = 5;
   press('#panReset');
   press('#keystoneBtn');
   const { left, top, right } = find('#kh2').getBoundingClientRect();

@@ -27,7 +27,7 @@ export async function measure() {
     return performance.now() - started;
   });
 
-  services.enterPerlerFullscreen?.();
+  services.openFullscreen?.();
   const frames = await pinch(120);
   return {
     first: warps[0],
@@ -44,7 +44,7 @@ async function pinch(steps: number): Promise<number[]> {
   let last = await nextFrame();
   const frames: number[] = [];
   for (let step = 0; step < steps; step++) {
-    fullscreen.perlerScale = 0.3 + step / 100;
+    fullscreen.scale = 0.3 + step / 100;
     services.applyTransform?.();
     const now = await nextFrame();
     frames.push(now - last);

@@ -92,7 +92,7 @@ export function savePan(): void {
 function dropKeystone(): void {
   keystone.corners = null;
   removeText(CORNERS);
-  updateKeystoneBtnState();
+  markKeystoneButton();
 }
 
 function clearKeystoneState(): void {
@@ -107,7 +107,7 @@ function clearKeystoneState(): void {
   dropKeystone();
 }
 
-export function updateKeystoneBtnState(): void {
+export function markKeystoneButton(): void {
   const isOn = keystone.corners !== null || keystone.isCalibrating;
   byId('keystoneBtn', HTMLElement).classList.toggle('keystone-active', isOn);
 }
@@ -119,5 +119,5 @@ export function startKeystone(): void {
   keystone.view = readRecord(VIEW, viewSchema);
   const pan = readRecord(PAN, panSchema);
   if (pan) Object.assign(fullscreen, { panX: pan.x, panY: pan.y });
-  updateKeystoneBtnState();
+  markKeystoneButton();
 }

@@ -1,7 +1,7 @@
 import { html, nothing, render } from 'lit-html';
 import { codeKey } from '../../../lane/colour/codes.ts';
 import { groupBy } from '../../../lane/math/group.ts';
-import { PERLER_COLORS } from '../../pattern/palettes.ts';
+import { MARD_PALETTE } from '../../pattern/palettes.ts';
 import type { Bead, PaletteEntry } from '../../pattern/types.ts';
 import { beadColor, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -19,7 +19,7 @@ let assign: (bead: Bead) => void = () => {};
 const searchField = () => byId('ccAssignSearch', HTMLInputElement);
 
 /** Offers every code that charts are printed in, whatever photos are converted to, for the selected beads. */
-export function openCcAssign(): void {
+export function openAssignSheet(): void {
   if (colourCheck.sel.size === 0) {
     myToast('请先选珠子');
     return;
@@ -40,7 +40,7 @@ function show(): void {
 
 /** The palette by the first character of its codes, letters in order. */
 function coloursByLetter(): { letter: string; colors: PaletteEntry[] }[] {
-  return [...groupBy(PERLER_COLORS, ({ name }) => name[0] ?? '?')]
+  return [...groupBy(MARD_PALETTE, ({ name }) => name[0] ?? '?')]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([letter, colors]) => ({ letter, colors }));
 }
@@ -56,7 +56,7 @@ function mainLayer() {
       <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
     </button>`;
   return html`
-    <p id="ccAssignBrand" class="soft">MARD（${PERLER_COLORS.length}色）</p>
+    <p id="ccAssignBrand" class="soft">MARD（${MARD_PALETTE.length}色）</p>
     ${recent.length > 0 ? html`<h3 class="section">最近使用</h3><div id="ccAssignRecent" class="swatches">${recent.map(cell)}</div>` : nothing}
     <h3 class="section">按品牌字母</h3>
     <div id="ccAssignLetters" class="list">${coloursByLetter().map(letterRow)}</div>`;
@@ -76,7 +76,7 @@ function searchLayer(wanted: string) {
   // Many charts print A5 as "A05", and people type what they see.
   const code = codeKey(wanted);
   const isWanted = ({ name }: Bead) => name === code || name.toUpperCase().includes(wanted);
-  const found = PERLER_COLORS.filter(isWanted).slice(0, MOST_FOUND);
+  const found = MARD_PALETTE.filter(isWanted).slice(0, MOST_FOUND);
   return found.length > 0
     ? html`<div id="ccAssignGrid" class="swatches all">${found.map(cell)}</div>`
     : html`<p class="soft">没有匹配的色号</p>`;
@@ -98,7 +98,7 @@ function closeSheet(): void {
 }
 
 /** Closes the topmost layer: the search, the letter, then the sheet. */
-export function closeCcAssign(): void {
+export function closeAssignLayer(): void {
   if (searchField().value) {
     searchField().value = '';
     show();

@@ -1,4 +1,4 @@
-import { applyCloudRecognizeGrid } from '../apply.ts';
+import { applyReading } from '../apply.ts';
 import { recognition } from '../session.ts';
 import { openColorCheck } from './colour-check.ts';
 
@@ -13,11 +13,11 @@ export async function measure() {
   const context = chart.getContext('2d') as OffscreenCanvasRenderingContext2D;
   context.fillStyle = '#5DE035';
   context.fillRect(0, 0, chart.width, chart.height);
-  recognition.lastRecognizeUri = URL.createObjectURL(await chart.convertToBlob());
+  recognition.chartUri = URL.createObjectURL(await chart.convertToBlob());
   const grid = Array.from({ length: SIDE * SIDE }, (_, cell) => (cell % 2 ? 'B4' : `A${1 + (cell % 26)}`));
 
   const started = performance.now();
-  applyCloudRecognizeGrid({
+  applyReading({
     cols: SIDE,
     rows: SIDE,
     grid,

@@ -12,13 +12,13 @@ import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { afterDrawing } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { markRecognitionTiming } from '../bridge.ts';
-import { fbFreezeCellfixBaseline, fbSubmitCellfix } from '../feedback/feedback.ts';
+import { rememberPrediction, sendCorrections } from '../feedback/feedback.ts';
 import { recognition } from '../session.ts';
-import { closeCcAssign, openCcAssign, startAssignSheet } from './assign.ts';
+import { closeAssignLayer, openAssignSheet, startAssignSheet } from './assign.ts';
 import {
   BLANK,
+  beadsToCheck,
   type CheckBucket,
-  ccBeadsFromPixelData,
   firstToCheck,
   infoText,
   isChangedBy,
@@ -36,9 +36,9 @@ let road: { back(): void };
 export function openColorCheck(): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
-  colourCheck.beads = ccBeadsFromPixelData();
-  fbFreezeCellfixBaseline(pattern, colourCheck.beads);
-  useChart(pattern.ccSrc ?? null, renderTiles);
+  colourCheck.beads = beadsToCheck();
+  rememberPrediction(pattern, colourCheck.beads);
+  useChart(pattern.chart ?? null, renderTiles);
   colourCheck.activeKey = firstToCheck(currentBuckets())?.key ?? '';
   colourCheck.sel.clear();
   colourCheck.mru = [];
@@ -46,7 +46,7 @@ export function openColorCheck(): void {
   openLayer('colorCheckPage');
   renderColorCheck();
   markRecognitionTiming('reviewActive');
-  if (recognition.cgApplied?.prepareMode !== 'local_lane') return;
+  if (recognition.applied?.prepareMode !== 'local_lane') return;
   afterDrawing(() => {
     if (isLayerOpen('colorCheckPage')) markRecognitionTiming('reviewFrame');
   });
@@ -55,11 +55,7 @@ export function openColorCheck(): void {
 function renderColorCheck(): void {
   const buckets = currentBuckets();
   const active = buckets.find(({ key }) => key === colourCheck.activeKey);
-  byId('ccInfo', HTMLElement).textContent = infoText(
-    buckets,
-    recognition.ccExpected,
-    recognition.ccUnverified,
-  );
+  byId('ccInfo', HTMLElement).textContent = infoText(buckets, recognition.expected, recognition.unverified);
   render(buckets.map(bucketItem), byId('ccBuckets', HTMLElement));
   const name = byId('ccBkName', HTMLElement);
   name.textContent = active ? (NAMES[active.key] ?? active.key) : '—';
@@ -69,8 +65,8 @@ function renderColorCheck(): void {
   stats.classList.toggle('diff', active?.tone === 'diff');
   byId('ccBkPrinted', HTMLElement).textContent = printedText(
     colourCheck.activeKey,
-    recognition.ccExpected,
-    recognition.ccUnverified,
+    recognition.expected,
+    recognition.unverified,
   );
   renderTiles();
   render(quickChips(buckets), byId('ccChips', HTMLElement));
@@ -106,7 +102,7 @@ function quickChips(buckets: CheckBucket[]) {
 
 function quickReplace(target: Bead | null): void {
   if (colourCheck.sel.size === 0) myToast('请先选珠子');
-  else ccReplaceSelected(target);
+  else replaceSelected(target);
 }
 
 function selectBucket(key: string): void {
@@ -117,7 +113,7 @@ function selectBucket(key: string): void {
 }
 
 /** Gives the selected beads another code, or empties them. */
-function ccReplaceSelected(target: Bead | null): void {
+function replaceSelected(target: Bead | null): void {
   const changing = activeBeads().filter((bead) => colourCheck.sel.has(bead.id) && isChangedBy(bead, target));
   if (changing.length === 0) return;
   edit((pattern) => replaceBeads(pattern, changing, target));
@@ -152,18 +148,18 @@ function finish(): void {
     myToast('还有待判格，请先在「?」桶逐格确认色号或空白。');
     return;
   }
-  fbSubmitCellfix(colourCheck.beads, chartSize());
+  sendCorrections(colourCheck.beads, chartSize());
   // Reading and correcting took its time: the pattern is kept even when its beading begins another day.
   saveDrawing();
   closeColorCheck(false);
-  beadingRun.bdFromPhoto = false;
+  beadingRun.isFromPhoto = false;
   startBeading();
 }
 
 /** Closes the review; with `fromBack`, the lattice check opens again for the result that was applied. */
 export function closeColorCheck(fromBack: boolean): void {
   closeLayer('colorCheckPage');
-  closeCcAssign();
+  closeAssignLayer();
   if (fromBack) road.back();
 }
 
@@ -171,7 +167,7 @@ export function startColourCheck(from: { back(): void }): void {
   road = from;
   services.refreshColorCheck = () => {
     if (!isLayerOpen('colorCheckPage')) return;
-    colourCheck.beads = ccBeadsFromPixelData();
+    colourCheck.beads = beadsToCheck();
     colourCheck.sel.clear();
     renderColorCheck();
   };
@@ -181,12 +177,12 @@ export function startColourCheck(from: { back(): void }): void {
     openColorCheck();
   };
   startTiles();
-  startAssignSheet(ccReplaceSelected);
+  startAssignSheet(replaceSelected);
   onPress('ccBack', () => closeColorCheck(true));
   onPress('ccDone', finish);
   onPress('ccPaintBtn', () => setPaint(!colourCheck.paint));
   onPress('ccSelAll', () => selectActive(() => true));
   onPress('ccSelInv', () => selectActive((id) => !colourCheck.sel.has(id)));
-  onPress('ccAssignBtn', openCcAssign);
+  onPress('ccAssignBtn', openAssignSheet);
   onPress('ccUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
 }

@@ -31,7 +31,7 @@ export interface CheckBucket {
 }
 
 /** The beads of the current pattern. What is unread follows from the pattern, so an undone judgement comes back. */
-export function ccBeadsFromPixelData(): CheckBead[] {
+export function beadsToCheck(): CheckBead[] {
   const pattern = editor.currentPixelData;
   if (!pattern) return [];
   return pattern.pixelColors.flatMap((row, y) =>

@@ -12,7 +12,7 @@ export const colourCheck = {
   mru: [] as string[],
 };
 
-export const currentBuckets = (): CheckBucket[] => bucketsOf(colourCheck.beads, recognition.ccExpected);
+export const currentBuckets = (): CheckBucket[] => bucketsOf(colourCheck.beads, recognition.expected);
 
 export const activeBeads = (): CheckBead[] =>
   colourCheck.beads.filter(({ key }) => key === colourCheck.activeKey);

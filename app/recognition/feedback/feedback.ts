@@ -25,14 +25,14 @@ const OPT_OUT = 'fbOptOut';
 /** The user's choice of this run holds even where it could not be stored. */
 let optedOut: boolean | null = null;
 
-export function fbOptedOut(): boolean {
+export function isTrainingRefused(): boolean {
   return optedOut ?? readText(OPT_OUT) === '1';
 }
 
-export function fbSetOptOut(off: boolean): void {
-  optedOut = off;
-  writeText(OPT_OUT, off ? '1' : '0');
-  myToast(off ? '已关闭：不再上传图纸与修正样本' : '已参与改进自动识别');
+export function refuseTraining(isRefused: boolean): void {
+  optedOut = isRefused;
+  writeText(OPT_OUT, isRefused ? '1' : '0');
+  myToast(isRefused ? '已关闭：不再上传图纸与修正样本' : '已参与改进自动识别');
 }
 
 const empty = () => ({
@@ -46,14 +46,14 @@ const empty = () => ({
 });
 let chart = empty();
 
-export function fbResetSession(): void {
+export function forgetChart(): void {
   chart = empty();
 }
 
 /** Before another pattern becomes current: nothing that was learnt on the last chart belongs to it. */
 export function beginFeedbackOnChart(result: RecognitionResult | null): void {
   chart = empty();
-  if (result) chart.context = contextOfResult(result, recognition.lastRecognizeUri);
+  if (result) chart.context = contextOfResult(result, recognition.chartUri);
 }
 
 type ReplyName = '__fbOnGridcrop' | '__fbOnCellfix' | '__fbOnReadFail';
@@ -98,7 +98,9 @@ function appVersion(): string {
 }
 
 const mayUpload = (): boolean =>
-  !fbOptedOut() && !!window.RecognizeBridge?.uploadFeedback && window.RecognizeBridge.isReady?.() === true;
+  !isTrainingRefused() &&
+  !!window.RecognizeBridge?.uploadFeedback &&
+  window.RecognizeBridge.isReady?.() === true;
 
 const DOUBLE_TAP_MS = 2000;
 let lastCrop = Number.NEGATIVE_INFINITY;
@@ -111,22 +113,22 @@ function isDoubleTap(): boolean {
 }
 
 /** The lattice that was found and confirmed. */
-export function fbSubmitCloudCrop(result: RecognitionResult, picture: Picture | null): void {
-  if (fbOptedOut() || isDoubleTap() || !mayUpload()) return;
-  void sendQuietly(recognition.lastRecognizeUri ?? '', foundCropRecord(result, picture), '__fbOnGridcrop');
+export function sendFoundLattice(result: RecognitionResult, picture: Picture | null): void {
+  if (isTrainingRefused() || isDoubleTap() || !mayUpload()) return;
+  void sendQuietly(recognition.chartUri ?? '', foundCropRecord(result, picture), '__fbOnGridcrop');
 }
 
 /** The lattice that was fitted by hand. */
-export function fbSubmitGridcrop(lattice: ManualLattice, region: ManualRegion): void {
+export function sendFittedLattice(lattice: ManualLattice, region: ManualRegion): void {
   // The chart has changed, whether or not a record goes out.
   chart = { ...empty(), context: contextOfManual(lattice, region) };
-  if (fbOptedOut() || isDoubleTap() || !mayUpload()) return;
+  if (isTrainingRefused() || isDoubleTap() || !mayUpload()) return;
   void sendQuietly(lattice.srcUri ?? '', manualCropRecord(lattice, region), '__fbOnGridcrop');
 }
 
 /** Keeps the buckets as the reader predicted them. Reopening the check on the same chart keeps the first ones. */
-export function fbFreezeCellfixBaseline(pattern: PixelData, beads: readonly CheckBead[]): void {
-  const source = pattern.ccSrc?.img ?? 'none';
+export function rememberPrediction(pattern: PixelData, beads: readonly CheckBead[]): void {
+  const source = pattern.chart?.img ?? 'none';
   const tag = `${typeof source === 'string' ? source : 'held'}|${pattern.cols}x${pattern.rows}`;
   if (tag === chart.baselineTag) return;
   chart.baselineTag = tag;
@@ -135,7 +137,7 @@ export function fbFreezeCellfixBaseline(pattern: PixelData, beads: readonly Chec
 }
 
 /** The cells that the user has corrected. */
-export function fbSubmitCellfix(
+export function sendCorrections(
   beads: readonly CheckBead[],
   picture: { width: number; height: number } | null,
 ): void {
@@ -152,7 +154,7 @@ export function fbSubmitCellfix(
     imgW: context?.imgW ?? picture?.width ?? null,
     imgH: context?.imgH ?? picture?.height ?? null,
     grid: context?.grid ?? null,
-    legend: recognition.ccExpected.size > 0 ? Object.fromEntries(recognition.ccExpected) : null,
+    legend: recognition.expected.size > 0 ? Object.fromEntries(recognition.expected) : null,
     cellReader: context?.cellReader ?? null,
     unread: unread.length > 0 ? unread : null,
     fixes,

@@ -1,7 +1,7 @@
 import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
 import type { FramedLegend, RecognitionResult } from '../answer.ts';
-import { fbSubmitGridcrop } from '../feedback/feedback.ts';
+import { sendFittedLattice } from '../feedback/feedback.ts';
 import type { PageReading } from '../page-reader/read.ts';
 import { recognition } from '../session.ts';
 import { forgetAlign, openAlign, reopenAlign, startAlign } from './align/align.ts';
@@ -101,7 +101,7 @@ export function backToManualAlign(): void {
 function onRegion(cropped: ManualRegion): void {
   if (!chart || !lattice) return;
   region = cropped;
-  fbSubmitGridcrop(lattice, cropped);
+  sendFittedLattice(lattice, cropped);
   closeRegion();
   openLegendBox({ width: chart.origW, height: chart.origH }, chart.address);
 }
@@ -134,7 +134,7 @@ async function readCells(framed: FramedLegend | null): Promise<void> {
     if (result) {
       hideLoading();
       exitManualFlow();
-      recognition.lastRecognizeUri = srcUri;
+      recognition.chartUri = srcUri;
       road.apply(result);
       return;
     }
@@ -145,7 +145,7 @@ async function readCells(framed: FramedLegend | null): Promise<void> {
     if (signal.aborted) return;
     hideLoading();
     exitManualFlow();
-    recognition.lastRecognizeUri = srcUri;
+    recognition.chartUri = srcUri;
     road.applyOwn({ ...reading, img });
   } catch (error) {
     if (signal.aborted) return;

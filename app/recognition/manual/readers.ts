@@ -3,7 +3,7 @@ import { myToast } from '../../shell/feedback.ts';
 import { askShell } from '../../shell/native.ts';
 import { pictureSize, readableCanvas } from '../../shell/picture.ts';
 import { FramedLegend, RecognitionResult } from '../answer.ts';
-import { fbOptedOut } from '../feedback/feedback.ts';
+import { isTrainingRefused } from '../feedback/feedback.ts';
 import { readInWorker } from '../page-reader/in-worker.ts';
 import type { PageReading } from '../page-reader/read.ts';
 import {
@@ -44,7 +44,7 @@ export async function readLegend(
   const frame = JSON.stringify(boxOnSource(box, lattice));
   try {
     const reply = await askShell('__onLegendResult', FramedLegend, (callback) =>
-      cloud.bridge.uploadAndRecognizeLegend?.(cloud.srcUri, cells, frame, !fbOptedOut(), callback),
+      cloud.bridge.uploadAndRecognizeLegend?.(cloud.srcUri, cells, frame, !isTrainingRefused(), callback),
     );
     if (signal.aborted) return null;
     if (reply?.ok && reply.legend) {

@@ -4,7 +4,7 @@ import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import type { FeedbackReply, RecognitionResult } from '../answer.ts';
-import { fbOptedOut, rememberUpload, uploadFeedback } from '../feedback/feedback.ts';
+import { isTrainingRefused, rememberUpload, uploadFeedback } from '../feedback/feedback.ts';
 import { readFailRecord } from '../feedback/records.ts';
 import { recognition } from '../session.ts';
 
@@ -46,12 +46,12 @@ function setSubmit(enabled: boolean, text: string): void {
   submitButton().textContent = text;
 }
 
-async function fbSubmitReadFail(): Promise<void> {
+async function submitChart(): Promise<void> {
   const result = shown;
-  const uri = recognition.lastRecognizeUri;
+  const uri = recognition.chartUri;
   if (!result) return myToast('没有可回传的识别结果');
   if (!uri) return myToast('原图已失效，请重新选择图片');
-  if (fbOptedOut()) return myToast('你已关闭数据回传，无法提交');
+  if (isTrainingRefused()) return myToast('你已关闭数据回传，无法提交');
   if (!window.RecognizeBridge?.uploadFeedback) return myToast('当前版本不支持回传');
 
   setSubmit(false, '正在回传…');
@@ -78,7 +78,7 @@ function showReply(uri: string, reply: FeedbackReply | null): void {
 
 export function startReadFail(road: { retake(): void; alignByHand(): void }): void {
   onPress('rfBack', stepReadFailBack);
-  onPress('rfSubmit', fbSubmitReadFail);
+  onPress('rfSubmit', submitChart);
   onPress('rfRetake', () => {
     closeReadFailPage();
     road.retake();

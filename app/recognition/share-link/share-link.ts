@@ -44,7 +44,7 @@ const linkField = () => byId('xhsLinkInput', HTMLInputElement);
 const status = (content: unknown = ''): void => void render(content, byId('xhsStatus', HTMLElement));
 
 /** Takes charts from a note of the social app, whose link the user has copied there. */
-export async function openXhsPick(): Promise<void> {
+export async function openShareLink(): Promise<void> {
   const mine = startOver();
   linkField().value = '';
   openLayer('xhsPickPage');
@@ -68,7 +68,7 @@ function startOver(): number {
   return ++turn;
 }
 
-export function closeXhsPick(): void {
+export function closeShareLink(): void {
   turn++;
   closeLayer('xhsPickPage');
 }
@@ -166,13 +166,13 @@ async function press(thumb: Thumb): Promise<void> {
 function goOn(uri: string): void {
   // A second tap comes when the first has closed the page.
   if (!isLayerOpen('xhsPickPage')) return;
-  closeXhsPick();
+  closeShareLink();
   onPicked(uri);
 }
 
 export function startShareLink(road: { picked(uri: string): void }): void {
   onPicked = road.picked;
-  onPress('xhsBack', closeXhsPick);
+  onPress('xhsBack', closeShareLink);
   linkField().form?.addEventListener('submit', (event) => {
     event.preventDefault();
     linkField().blur();

@@ -5,28 +5,28 @@ import { services } from '../../shell/services.ts';
 import { loadCommunityGrid } from '../apply.ts';
 import { readsOnDevice } from '../bridge.ts';
 import { useChart } from '../colour-check/thumbnails.ts';
-import { fbOptedOut, fbResetSession, fbSetOptOut } from '../feedback/feedback.ts';
-import { startCloudRecognize } from '../flow.ts';
+import { forgetChart, isTrainingRefused, refuseTraining } from '../feedback/feedback.ts';
+import { pickChart } from '../flow.ts';
 import { startManualAlignFromFile } from '../manual/flow.ts';
 import { resetRecognition } from '../session.ts';
-import { openXhsPick } from '../share-link/share-link.ts';
+import { openShareLink } from '../share-link/share-link.ts';
 
 const card = (source: string) => document.querySelector<HTMLElement>(`#bpSrcPage [data-source=${source}]`);
 
 /** Offers the ways to bring in a bead chart. */
-export function openBpSrcPage({ afterFailure } = { afterFailure: false }): void {
+export function openChartSource({ afterFailure } = { afterFailure: false }): void {
   byId('bpSrcPhotoTip', HTMLElement).hidden = !afterFailure;
   byId('bpSrcAutoSub', HTMLElement).textContent = readsOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
   openLayer('bpSrcPage');
 }
 
-export function closeBpSrcPage(): void {
+export function closeChartSource(): void {
   closeLayer('bpSrcPage');
 }
 
 const SOURCES: Record<string, () => void> = {
   auto: () => {
-    if (window.RecognizeBridge?.isReady?.()) startCloudRecognize();
+    if (window.RecognizeBridge?.isReady?.()) pickChart();
     else alert('云端识别尚未配置\n请先部署 appGateway 云函数并开通 HTTP 访问服务');
   },
   local: () => {
@@ -35,23 +35,23 @@ const SOURCES: Record<string, () => void> = {
     });
   },
   mine: () => services.showMyDrawingsPage?.(),
-  xhs: openXhsPick,
+  xhs: openShareLink,
 };
 
 export function startChartSource(): void {
-  Object.assign(services, { loadCommunityGrid, fbOptedOut, fbSetOptOut });
-  services.openBpSrcPage = openBpSrcPage;
+  Object.assign(services, { loadCommunityGrid, isTrainingRefused, refuseTraining });
+  services.openChartSource = openChartSource;
   services.resetRecognition = () => {
     resetRecognition();
-    fbResetSession();
+    forgetChart();
     useChart(null, () => {});
   };
-  onPress('bpSrcBack', closeBpSrcPage);
+  onPress('bpSrcBack', closeChartSource);
   // The home screen opens the photo page for it.
-  onPress('photoUploadPanel', closeBpSrcPage);
+  onPress('photoUploadPanel', closeChartSource);
   for (const [source, choose] of Object.entries(SOURCES)) {
     card(source)?.addEventListener('click', () => {
-      closeBpSrcPage();
+      closeChartSource();
       choose();
     });
   }

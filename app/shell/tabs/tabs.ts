@@ -23,13 +23,13 @@ function switchTab(name: TabName): void {
   services.clearKeystoneState?.();
   closeLayer('myDrawingsPage');
   closeLayer('myPage');
-  if (name === 'discover') services.cmlOpenAsTab?.();
+  if (name === 'discover') services.openCommunityTab?.();
   if (name === 'home') {
     services.renderMyDrawings?.();
     services.refreshBanner?.();
   }
   if (name === 'my') {
-    services.initMyPage?.();
+    services.refreshMyPage?.();
     openLayer('myPage');
   }
 }
@@ -41,7 +41,7 @@ function closeEverythingUnderTheBar(): void {
 
 const PRESSES: Record<string, () => void> = {
   home: () => switchTab('home'),
-  depot: () => openArea(services.openBeanDepot),
+  depot: () => openArea(services.openDepot),
   discover: () => switchTab('discover'),
   my: () => switchTab('my'),
 };
