@@ -1,6 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import { medianColour } from '../image/box-pixels.ts';
+import { medianColour, pixelsIn } from '../image/box-pixels.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 
 /** The colour of a chart's paper beside its grid. */
@@ -22,12 +22,13 @@ export function estimatePaperBase(image: PixelImage, loc: GridGeometry): PaperBa
   const gridRight = Math.min(w, Math.ceil(loc.originX + loc.cols * loc.pitchX));
   const near = (margin: number) => Math.max(0, Math.floor(0.6 * margin));
   const bands = [
-    samplesOf(w, 0, w, near(loc.originY)),
-    samplesOf(w, 0, near(loc.originX), h),
-    samplesOf(w, Math.max(0, w - near(w - gridRight)), w, h),
+    { x0: 0, x1: w - 1, y0: 0, y1: near(loc.originY) - 1 },
+    { x0: 0, x1: near(loc.originX) - 1, y0: 0, y1: h - 1 },
+    { x0: w - near(w - gridRight), x1: w - 1, y0: 0, y1: h - 1 },
   ];
   let paper: { samples: Int32Array; base: Rgb } | null = null;
-  for (const samples of bands) {
+  for (const band of bands) {
+    const samples = pixelsIn(image, band, STEP);
     if (samples.length < MIN_SAMPLES) continue;
     const base = medianColour(image, samples);
     if (!paper || darkness(base) > darkness(paper.base)) paper = { samples, base };
@@ -45,15 +46,6 @@ export function estimatePaperBase(image: PixelImage, loc: GridGeometry): PaperBa
 }
 
 const darkness = ([red, green, blue]: Rgb): number => WHITE - red - green - blue;
-
-/** Every seventh pixel both ways of columns x0 … x1 − 1 and the first `rows` rows. */
-function samplesOf(w: number, x0: number, x1: number, rows: number): Int32Array {
-  const across = Math.max(0, Math.ceil((x1 - x0) / STEP));
-  const down = Math.max(0, Math.ceil(rows / STEP));
-  return new Int32Array(across * down).map(
-    (_, i) => STEP * Math.floor(i / across) * w + x0 + STEP * (i % across),
-  );
-}
 
 /** Paper that is light yet far from white, tinted or evenly grey. */
 export function hasWatermark({ setting }: EngineContext, { base, p10, ink }: PaperBase): boolean {

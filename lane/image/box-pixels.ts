@@ -2,14 +2,17 @@ import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../glyph/ink.ts';
 import type { PixelImage } from './types.ts';
 
-/** The places of a box's pixels, row by row, without those beyond the picture's edge. */
-export function pixelsIn({ w, h }: Pick<PixelImage, 'w' | 'h'>, box: PixelBox): Int32Array {
+/**
+ * The places of a box's pixels, row by row, without those beyond the picture's edge; with a larger step, of every so many
+ * across and down.
+ */
+export function pixelsIn({ w, h }: Pick<PixelImage, 'w' | 'h'>, box: PixelBox, step = 1): Int32Array {
   const [x0, y0] = [Math.max(0, box.x0), Math.max(0, box.y0)];
-  const columns = Math.max(0, Math.min(w - 1, box.x1) - x0 + 1);
-  const rows = Math.max(0, Math.min(h - 1, box.y1) - y0 + 1);
+  const columns = Math.max(0, Math.ceil((Math.min(w - 1, box.x1) - x0 + 1) / step));
+  const rows = Math.max(0, Math.ceil((Math.min(h - 1, box.y1) - y0 + 1) / step));
   const pixels = new Int32Array(columns * rows);
-  for (let y = y0, to = 0; to < pixels.length; y++) {
-    for (let x = x0; x < x0 + columns; x++) pixels[to++] = y * w + x;
+  for (let y = y0, to = 0; to < pixels.length; y += step) {
+    for (let column = 0; column < columns; column++) pixels[to++] = y * w + x0 + column * step;
   }
   return pixels;
 }
@@ -24,7 +27,7 @@ export function commonestColour(rgb: Uint8Array, pixels: Int32Array): Rgb {
   return [17 * (key >> 8), 17 * ((key >> 4) & 15), 17 * (key & 15)];
 }
 
-/** The middle level of each channel: print on a block doesn't move it. */
+/** The middle level of each channel, of two middle ones the larger: print on a block doesn't move it. */
 export function medianColour({ rgb }: Pick<PixelImage, 'rgb'>, pixels: Int32Array): Rgb {
   const middle = (channel: number) => {
     const counts = new Uint32Array(256);

@@ -1,3 +1,5 @@
+import type { Rgb } from '../colour/lab.ts';
+import { medianColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
 import { type Axis, type AxisCells, other, type PerAxis, type Span } from './axis.ts';
@@ -9,7 +11,7 @@ const INK = 60 ** 2;
 /** The pixels of one cell, ends excluded, and its most typical colour. */
 interface Cell {
   pixels: PerAxis<Span>;
-  ground: [red: number, green: number, blue: number];
+  ground: Rgb;
 }
 
 type PixelSpan = (grid: AxisCells, cell: number) => Span;
@@ -24,7 +26,7 @@ function* sampleCells({ image, axis, grid }: Suspect, tested: AxisCells, spanOf:
       const across = spanOf(beside, j);
       const pixels = axis === 'X' ? { X: along, Y: across } : { X: across, Y: along };
       if (isUsable(pixels.X, image.w) && isUsable(pixels.Y, image.h))
-        yield { pixels, ground: ground(image, pixels) };
+        yield { pixels, ground: groundOf(image, pixels) };
     }
   }
 }
@@ -35,28 +37,11 @@ function everySecond(count: number, margin: number): number[] {
   return Array.from({ length: Math.max(0, Math.floor((last - first) / 2) + 1) }, (_, i) => first + 2 * i);
 }
 
-/** The median of each channel over every second pixel, found by counting: sorting would take far longer. */
-function ground({ rgb, w }: PixelImage, { X, Y }: PerAxis<Span>): Cell['ground'] {
-  const histograms = [new Int32Array(256), new Int32Array(256), new Int32Array(256)];
-  let count = 0;
-  for (let y = Y[0]; y < Y[1]; y += 2) {
-    for (let x = X[0]; x < X[1]; x += 2) {
-      const i = (y * w + x) * 3;
-      histograms[0][rgb[i]]++;
-      histograms[1][rgb[i + 1]]++;
-      histograms[2][rgb[i + 2]]++;
-      count++;
-    }
-  }
-  const middle = (histogram: Int32Array) => {
-    let value = 0;
-    for (let seen = histogram[0]; seen <= count >> 1; seen += histogram[value]) value++;
-    return value;
-  };
-  return [middle(histograms[0]), middle(histograms[1]), middle(histograms[2])];
-}
+/** Every second pixel tells a cell's colour as well as all of them. */
+const groundOf = (image: PixelImage, { X, Y }: PerAxis<Span>): Rgb =>
+  medianColour(image, pixelsIn(image, { x0: X[0], x1: X[1] - 1, y0: Y[0], y1: Y[1] - 1 }, 2));
 
-const isInk = (rgb: Uint8Array, i: number, [red, green, blue]: Cell['ground']): boolean =>
+const isInk = (rgb: Uint8Array, i: number, [red, green, blue]: Rgb): boolean =>
   (rgb[i] - red) ** 2 + (rgb[i + 1] - green) ** 2 + (rgb[i + 2] - blue) ** 2 > INK;
 
 /** The share of printed cells whose ink reaches their border: few, unless the cells are cut in the wrong places. */

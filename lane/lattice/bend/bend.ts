@@ -1,5 +1,6 @@
 import type { GridGeometry, Move, PixelImage } from '../../image/types.ts';
-import { type Axis, type AxisCells, other, type PerAxis } from '../axis.ts';
+import { type Axis, other } from '../axis.ts';
+import { gridOf } from '../geometry.ts';
 import { followLines, type Shifts } from './follow-lines.ts';
 
 /** Less, in pitches, isn't worth the sharpness that redrawing costs. */
@@ -10,10 +11,7 @@ const ROUNDS = 3;
 /** Where each point of a bent sheet, laid flat, lies in its picture; null when its lines run straight. */
 export function measureBend(image: PixelImage, loc: GridGeometry): Move | null {
   const { originX, originY, pitchX, pitchY } = loc;
-  const cells: PerAxis<AxisCells> = {
-    X: { pitch: pitchX, origin: originX, count: loc.cols },
-    Y: { pitch: pitchY, origin: originY, count: loc.rows },
-  };
+  const cells = gridOf(loc);
   const follow = (axis: Axis): Shifts | null => followLines(image, cells[axis], cells[other(axis)], axis);
   const X = follow('X');
   const Y = X && follow('Y');

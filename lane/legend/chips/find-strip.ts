@@ -1,6 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { medianColour } from '../../image/box-pixels.ts';
+import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 
@@ -45,19 +45,16 @@ export function isChipPixel(rgb: Uint8Array, i: number, paper = WHITE): boolean 
 }
 
 /** The commonest colour of a part of a page, if it is bright enough to be paper. */
-function paperOf({ rgb, w }: PixelImage, [left, right]: Span, [top, end]: Span): Rgb {
-  const [columns, rows] = [Math.floor((right - left) / 3) + 1, Math.floor((end - top) / 3) + 1];
-  const pixels = new Int32Array(Math.max(0, columns) * Math.max(0, rows));
-  for (let y = top, i = 0; y <= end; y += 3) {
-    for (let x = left; x <= right; x += 3) pixels[i++] = y * w + x;
-  }
+function paperOf(image: PixelImage, [x0, x1]: Span, [y0, y1]: Span): Rgb {
+  const { rgb } = image;
+  const pixels = pixelsIn(image, { x0, x1, y0, y1 }, 3);
   const shadeOf = (pixel: number) =>
     ((rgb[3 * pixel] >> 3) << 10) | ((rgb[3 * pixel + 1] >> 3) << 5) | (rgb[3 * pixel + 2] >> 3);
   const counts = new Uint32Array(1 << 15);
   for (const pixel of pixels) counts[shadeOf(pixel)]++;
   const commonest = counts.indexOf(counts.reduce((most, count) => Math.max(most, count)));
   const paper = medianColour(
-    { rgb },
+    image,
     pixels.filter((pixel) => shadeOf(pixel) === commonest),
   );
   return Math.min(...paper) < 190 ? WHITE : paper;

@@ -1,9 +1,9 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
+import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
 import { luma709 } from '../../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
-import { middleOf } from '../legend/swatches.ts';
 
 /** A cell of a lattice, or one just outside it. */
 export interface Cell {
@@ -50,14 +50,11 @@ export interface CellMiddle {
 export function middleOfCell(image: PixelImage, lattice: GridGeometry, cell: Cell): CellMiddle | null {
   const box = boxAround(image, lattice, cell, MIDDLE);
   if (!box) return null;
-  const pixels: number[] = [];
-  for (let y = box.y0; y <= box.y1; y++) {
-    for (let x = box.x0; x <= box.x1; x++) pixels.push((y * image.w + x) * 3);
-  }
-  const lumas = pixels.map((i) => luma709(image.rgb, i));
+  const pixels = pixelsIn(image, box);
+  const lumas = Array.from(pixels, (pixel) => luma709(image.rgb, 3 * pixel));
   const middle = upperMedian(lumas);
   const ink = lumas.filter((luma) => Math.abs(luma - middle) > CONTRAST).length / lumas.length;
-  return { colour: middleOf(image, pixels, 1) ?? [0, 0, 0], ink };
+  return { colour: medianColour(image, pixels), ink };
 }
 
 /** Whether anything is printed in the middle of a cell. */

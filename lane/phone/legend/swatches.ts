@@ -1,5 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { PixelBox } from '../../glyph/ink.ts';
+import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
 import type { PixelImage } from '../../image/types.ts';
 
 /* Where a legend prints a code's colour depends on its layout: under the code, around it, above it or left of it. */
@@ -17,27 +18,9 @@ function clipped({ w, h }: PixelImage, { x0, x1, y0, y1 }: PixelBox): PixelBox |
   return inside.x1 > inside.x0 && inside.y1 > inside.y0 ? inside : null;
 }
 
-/** Every pixel's first byte, in steps of `step` from the box's corner. */
-function* pixelsOf({ w }: PixelImage, { x0, x1, y0, y1 }: PixelBox, step = 1): Generator<number> {
-  for (let y = y0; y <= y1; y += step) for (let x = x0; x <= x1; x += step) yield (y * w + x) * 3;
-}
-
-/** The middle colour of some pixels, channel by channel, of two middle ones the larger; null for fewer than `least`. */
-export function middleOf({ rgb }: PixelImage, pixels: Iterable<number>, least: number): Rgb | null {
-  const counts = [new Uint32Array(256), new Uint32Array(256), new Uint32Array(256)];
-  let n = 0;
-  for (const i of pixels) {
-    n++;
-    for (let channel = 0; channel < 3; channel++) counts[channel][rgb[i + channel]]++;
-  }
-  if (n < least) return null;
-  const middle = (levels: Uint32Array) => {
-    let level = 0;
-    for (let seen = levels[0]; seen <= n >> 1; seen += levels[level]) level++;
-    return level;
-  };
-  return [middle(counts[0]), middle(counts[1]), middle(counts[2])];
-}
+/** Too few pixels tell no colour. */
+const colourOf = (image: PixelImage, pixels: Int32Array, least: number): Rgb | null =>
+  pixels.length < least ? null : medianColour(image, pixels);
 
 /** A thin ring close around the box: the colour that a code stands on, or the page's. */
 export function swatchAround(image: PixelImage, box: PixelBox): Rgb | null {
@@ -45,14 +28,11 @@ export function swatchAround(image: PixelImage, box: PixelBox): Rgb | null {
   const outer = { x0: box.x0 - width, x1: box.x1 + width, y0: box.y0 - width, y1: box.y1 + width };
   const area = clipped(image, outer);
   if (!area) return null;
-  const ring: number[] = [];
-  for (let y = area.y0; y <= area.y1; y++) {
-    for (let x = area.x0; x <= area.x1; x++) {
-      const isInBox = x >= box.x0 && x <= box.x1 && y >= box.y0 && y <= box.y1;
-      if (!isInBox) ring.push((y * image.w + x) * 3);
-    }
-  }
-  return middleOf(image, ring, 20);
+  const ring = pixelsIn(image, area).filter((pixel) => {
+    const [x, y] = [pixel % image.w, Math.floor(pixel / image.w)];
+    return x < box.x0 || x > box.x1 || y < box.y0 || y > box.y1;
+  });
+  return colourOf(image, ring, 20);
 }
 
 /** A band above the box: the upper part of a capsule, or a block above its code. Seams between blocks don't count. */
@@ -65,10 +45,12 @@ export function swatchAbove(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): Rg
     y1: Math.round(y0 - 0.2 * height),
   });
   if (!area) return null;
-  const pixels = [...pixelsOf(image, area)];
+  const pixels = pixelsIn(image, area);
   const { rgb } = image;
-  const tinted = pixels.filter((i) => Math.min(rgb[i], rgb[i + 1], rgb[i + 2]) <= NEAR_WHITE);
-  return middleOf(image, tinted, 20) ?? middleOf(image, pixels, 20);
+  const tinted = pixels.filter(
+    (pixel) => Math.min(rgb[3 * pixel], rgb[3 * pixel + 1], rgb[3 * pixel + 2]) <= NEAR_WHITE,
+  );
+  return colourOf(image, tinted, 20) ?? colourOf(image, pixels, 20);
 }
 
 /** The box with its surroundings: a block's colour when the code is printed in it, and takes few of its pixels. */
@@ -80,7 +62,7 @@ export function swatchUnder(image: PixelImage, { x0, x1, y0, y1 }: PixelBox, gro
     y0: Math.round(y0 - higher),
     y1: Math.round(y1 + higher),
   });
-  return area && middleOf(image, pixelsOf(image, area, 2), 16);
+  return area && colourOf(image, pixelsIn(image, area, 2), 16);
 }
 
 /** A band left of the box: the block of a row that prints block, code and quantity side by side. */
@@ -91,5 +73,5 @@ export function swatchLeft(image: PixelImage, { x0, y0, y1 }: PixelBox): Rgb | n
     y0: Math.max(0, y0),
     y1: Math.min(image.h - 1, y1),
   };
-  return area.x1 > area.x0 ? middleOf(image, pixelsOf(image, area), 6) : null;
+  return area.x1 > area.x0 ? colourOf(image, pixelsIn(image, area), 6) : null;
 }
