@@ -1,6 +1,6 @@
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
-import type { Axis, AxisCells } from '../axis.ts';
+import type { Axis, AxisCells, Place } from '../axis.ts';
 import { inCommon, likenessAt, normalised } from './likeness.ts';
 import { createMesh, type Mesh, type Run, runAround, shiftAt } from './line-mesh.ts';
 import { BEYOND, STEP, traceMesh } from './trace-mesh.ts';
@@ -47,6 +47,12 @@ export interface Shifts {
   most: number;
 }
 
+/** What is seen of a lattice's lines: edges in each line of cells across them, from a little before the first on. */
+interface Seen {
+  edges: Float32Array[];
+  along: AxisCells;
+}
+
 /**
  * Follows a lattice's lines over a bent sheet, from the middle outwards and a little beyond its ends: there they can lie
  * more than a cell off. Null when too few are clear.
@@ -60,44 +66,53 @@ export function followLines(
   const edges = Array.from({ length: across.count + 2 * MARGIN }, (_, cell) =>
     edgesWithin(image, axis, across, cell - MARGIN),
   );
+  const seen = { edges, along };
   const columns = Math.floor(along.count / STEP) + 1 + 2 * BEYOND;
   const rows = Math.floor((across.count - 1) / STEP) + 1 + 2 * BEYOND;
-  let mesh = createMesh(columns, rows);
-  const follow = (place: number, usual: Float64Array): Match | null => {
-    const [line, cell] = [(place % columns) * STEP - MARGIN, Math.floor(place / columns) * STEP];
-    const expected = runAround(mesh, place);
-    const match = findShift(edges, usual, along, line, cell, expected);
-    const isClear = match.likeness >= CLEAR;
-    mesh.shifts[place] = isClear ? match.shift : expected.shift;
-    mesh.isClear[place] = Number(isClear);
-    return isClear ? match : null;
-  };
-  const followAll = (usual: Float64Array): Match[] =>
-    inside.map((place) => follow(place, usual)).filter((match) => match !== null);
-
+  const start = createMesh(columns, rows);
   const places = fromTheMiddle(columns, rows);
-  const inside = places.filter((place) => isInside(mesh, place));
-  const first = usualEdges(edges, along, across.count);
-  let rough = followAll(first);
-  if (rough.length < FOLLOWED * inside.length) {
-    const walked = mesh;
-    mesh = traceMesh(walked, bandsOf(edges, rows), first, along);
-    const traced = followAll(first);
-    if (countFitting(mesh, inside) > countFitting(walked, inside)) rough = traced;
-    else mesh = walked;
-  }
+  const inside = places.filter((place) => isInside(start, place));
+  const { mesh, matches: rough } = layMesh(start, seen, inside, usualEdges(edges, along, across.count));
   // Now that all neighbours are known, and what cells look like everywhere, each place is found more exactly.
   const usual = inCommon(
     rough.map((match) => match.edges),
     Math.round(along.pitch),
   );
-  const matches = followAll(usual);
+  const matches = followFrom(mesh, seen, inside, usual);
   if (matches.length < Math.max(ENOUGH, MOST * inside.length) || !dropMisled(mesh, inside)) return null;
-  for (const place of places) if (!isInside(mesh, place)) follow(place, usual);
+  const outside = places.filter((place) => !isInside(mesh, place));
+  followFrom(mesh, seen, outside, usual);
   return {
     at: (u, v) => shiftAt(mesh, u / STEP + BEYOND, (v - 0.5) / STEP + BEYOND),
     most: Math.max(...inside.map((place) => Math.abs(mesh.shifts[place]))),
   };
+}
+
+interface Followed {
+  mesh: Mesh;
+  matches: Match[];
+}
+
+/** A first mesh on the lines; where some of its places lost them, one that was traced along whole rows may fit better. */
+function layMesh(start: Mesh, seen: Seen, inside: readonly number[], usual: Float64Array): Followed {
+  const followOn = (mesh: Mesh): Followed => ({ mesh, matches: followFrom(mesh, seen, inside, usual) });
+  const walked = followOn(start);
+  if (walked.matches.length >= FOLLOWED * inside.length) return walked;
+  const traced = followOn(traceMesh(walked.mesh, bandsOf(seen.edges, start.rows), usual, seen.along));
+  return countFitting(traced.mesh, inside) > countFitting(walked.mesh, inside) ? traced : walked;
+}
+
+/** Moves a mesh's places onto the lines, each starting from where those before it point to; answers the clear ones. */
+function followFrom(mesh: Mesh, seen: Seen, places: readonly number[], usual: Float64Array): Match[] {
+  return places.flatMap((place) => {
+    const at: Place = [(place % mesh.columns) * STEP - MARGIN, Math.floor(place / mesh.columns) * STEP];
+    const expected = runAround(mesh, place);
+    const match = findShift(seen, usual, at, expected);
+    const isClear = match.likeness >= CLEAR;
+    mesh.shifts[place] = isClear ? match.shift : expected.shift;
+    mesh.isClear[place] = Number(isClear);
+    return isClear ? [match] : [];
+  });
 }
 
 /** The edges around each row of places, summed up. */
@@ -173,11 +188,9 @@ function usualEdges(edges: Float32Array[], { origin, pitch, count }: AxisCells, 
 
 /** By how many pitches the lines around a place are shifted, searched around what is expected there. */
 function findShift(
-  edges: Float32Array[],
+  { edges, along: { origin, pitch } }: Seen,
   usual: Float64Array,
-  { origin, pitch }: AxisCells,
-  line: number,
-  cell: number,
+  [line, cell]: Place,
   expected: Run,
 ): Match {
   const reach = Math.max(1, Math.round(STRAY * pitch));
