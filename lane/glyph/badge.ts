@@ -1,8 +1,8 @@
 import type { EngineContext } from '../core/context.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { CellPatch } from '../image/types.ts';
 import { centred, paint, whiteCell } from './glyph-cell.ts';
 import {
-  boxSize,
   countInk,
   erode,
   type InkMask,
@@ -11,7 +11,6 @@ import {
   inkComponents,
   maxLineRun,
   otsuT,
-  type PixelBox,
   purgeWatermark,
 } from './ink.ts';
 

@@ -1,4 +1,5 @@
-import { boxSize, type InkMask, type PixelBox } from './ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
+import type { InkMask } from './ink.ts';
 
 const MOST_DIGITS = 4;
 

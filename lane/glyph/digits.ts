@@ -1,10 +1,10 @@
 import { bestClass } from '../cells/model.ts';
 import { CELL } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';
 import { centred, paint, whiteCell } from './glyph-cell.ts';
-import { boxSize, type PixelBox } from './ink.ts';
 
 const DIGITS = 10;
 const INK_SHARE = 0.3;

@@ -1,10 +1,4 @@
-/** An inclusive pixel box. */
-export interface PixelBox {
-  x0: number;
-  x1: number;
-  y0: number;
-  y1: number;
-}
+import type { PixelBox } from '../image/pixel-box.ts';
 
 /** Printed pixels of a part of a picture, row by row, 1 for ink. */
 export interface InkMask {
@@ -12,13 +6,6 @@ export interface InkMask {
   w: number;
   h: number;
 }
-
-export const boxSize = ({ x0, x1, y0, y1 }: PixelBox) => ({ w: x1 - x0 + 1, h: y1 - y0 + 1 });
-
-export const sharesColumn = (a: PixelBox, b: PixelBox): boolean => a.x0 <= b.x1 && b.x0 <= a.x1;
-
-export const overlaps = (a: PixelBox, b: PixelBox): boolean =>
-  sharesColumn(a, b) && a.y0 <= b.y1 && b.y0 <= a.y1;
 
 /** Each level's kind of ink, 0 for paper. `Uint8Array.from` takes ten times as long, and masks cover whole pages. */
 export function inkByLevel(levels: ArrayLike<number>, kindOf: (level: number) => number): Uint8Array {

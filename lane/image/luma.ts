@@ -1,4 +1,4 @@
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from './pixel-box.ts';
 import type { PixelImage } from './types.ts';
 
 /** Rec. 709 brightness, 0 to 255, of the pixel whose bytes start at `i`: what the lattice and ruler finders look at. */

@@ -1,6 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import { centred } from '../glyph/glyph-cell.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
 
 const SIZE = 64;

@@ -1,6 +1,7 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { boxSize, type InkComponent, inkComponents, type PixelBox } from '../glyph/ink.ts';
+import { type InkComponent, inkComponents } from '../glyph/ink.ts';
 import { commonestColour, medianColour, pixelsIn } from '../image/box-pixels.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { cutByColour, cutJoinedBars } from './joined-bars.ts';

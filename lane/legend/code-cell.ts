@@ -1,7 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import {
-  boxSize,
   clearLonePixels,
   countInk,
   erode,
@@ -9,8 +8,8 @@ import {
   type InkMask,
   inkBox,
   inkComponents,
-  type PixelBox,
 } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { CellPatch } from '../image/types.ts';
 import { darkInk } from './dark-ink.ts';
 import { cellOfMask } from './render-cell.ts';

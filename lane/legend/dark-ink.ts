@@ -1,4 +1,5 @@
-import { boxSize, type InkMask, type PixelBox } from '../glyph/ink.ts';
+import type { InkMask } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 
 /** A box's pixels whose channels add up to less than `level`; there is none beyond the picture's edge. */
 export function darkInk(rgb: Uint8Array, imageW: number, box: PixelBox, level: number): InkMask {

@@ -1,5 +1,5 @@
 import { MARD } from '../colour/mard.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
 import { settleCodes, settleQuantity } from './borne-out.ts';

@@ -1,4 +1,4 @@
-import { boxSize } from '../glyph/ink.ts';
+import { boxSize } from '../image/pixel-box.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { maySayCount } from './borne-out.ts';
 import { type Wording, wordsOf } from './wording.ts';

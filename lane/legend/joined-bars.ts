@@ -1,4 +1,4 @@
-import { boxSize, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 

@@ -1,5 +1,5 @@
 import type { ModelSession } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
 import { lineStrip, STRIP_HEIGHT, STRIP_WIDTH } from './line-strip.ts';

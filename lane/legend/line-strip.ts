@@ -1,6 +1,6 @@
-import type { PixelBox } from '../glyph/ink.ts';
-import { boxSize } from '../glyph/ink.ts';
 import { luma601 } from '../image/luma.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
+import { boxSize } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 

@@ -1,6 +1,6 @@
 import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { boxSize, overlaps, type PixelBox } from '../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
+import { boxSize, overlaps, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';

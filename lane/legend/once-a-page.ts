@@ -1,4 +1,4 @@
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 
 type Work<Found> = (page: PixelImage, grid: PixelBox) => Found;

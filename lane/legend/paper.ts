@@ -1,5 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { quantile } from '../math/numeric.ts';
 import { onceAPage } from './once-a-page.ts';

@@ -1,4 +1,5 @@
-import { boxSize, type InkMask, inkBox, inkBoxes, inkByLevel, type PixelBox } from '../glyph/ink.ts';
+import { type InkMask, inkBox, inkBoxes, inkByLevel } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { Block } from './blocks.ts';
 import { findInk } from './code-cell.ts';

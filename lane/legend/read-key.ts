@@ -1,5 +1,5 @@
 import type { ModelSession } from '../core/sessions.ts';
-import { boxSize, type PixelBox } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import { downscaleRGBArea } from '../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { type Block, findBlocks } from './blocks.ts';

@@ -1,5 +1,6 @@
 import { centred, paint, whiteCell } from '../glyph/glyph-cell.ts';
-import { boxSize, type InkMask, inkBox, type PixelBox } from '../glyph/ink.ts';
+import { type InkMask, inkBox } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { CellPatch } from '../image/types.ts';
 
 export type InkTest = (x: number, y: number) => boolean;

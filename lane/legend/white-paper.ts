@@ -1,4 +1,4 @@
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean, quantile } from '../math/numeric.ts';
 import { onceAPage } from './once-a-page.ts';

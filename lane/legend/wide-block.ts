@@ -1,6 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
-import { boxSize, clearLonePixels, countInk, type InkMask, inkBox } from '../glyph/ink.ts';
+import { clearLonePixels, countInk, type InkMask, inkBox } from '../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
+import { boxSize } from '../image/pixel-box.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type ColourBlock, findInk } from './code-cell.ts';
 import { darkInk } from './dark-ink.ts';

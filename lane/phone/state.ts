@@ -1,6 +1,6 @@
 import type { Buckets } from '../cells/buckets.ts';
 import type { OcrRead } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { SideChecks } from '../rulers/side-labels.ts';
 import type { TextRulers } from '../rulers/text-rulers.ts';

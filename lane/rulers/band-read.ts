@@ -1,6 +1,7 @@
 import type { ModelSession } from '../core/sessions.ts';
 import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
-import { boxSize, type InkMask, type PixelBox } from '../glyph/ink.ts';
+import type { InkMask } from '../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { bestComb, fitTeeth } from './comb.ts';
 import { type BandWindow, type RulerInk, rocrGlyphsIn } from './glyphs.ts';

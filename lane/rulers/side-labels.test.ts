@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import { confirmGridRulers, lineRulerFitAgrees, rulerGeometryAgrees } from './side-labels.ts';
 
 const GRID = { valid: true, originX: 20, originY: 20, pitchX: 10, pitchY: 10, cols: 50, rows: 8 };

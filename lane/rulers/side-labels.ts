@@ -1,5 +1,5 @@
 import type { OcrRead } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { GridGeometry } from '../image/types.ts';
 import type { Axis } from '../lattice/axis.ts';
 import { gridOf } from '../lattice/geometry.ts';

@@ -1,6 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, OcrRead } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import { type NativeReader, ppRecJobs, ppRecJobsFor, type ReadJob, type Scale, textWidth } from './read.ts';
 
 export const ppCropKey = ({ x0, y0, x1, y1 }: PixelBox): string => `${x0},${y0},${x1},${y1}`;

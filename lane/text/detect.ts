@@ -1,6 +1,7 @@
 import type { FloatTensor, ModelSession } from '../core/sessions.ts';
-import { flood, type PixelBox } from '../glyph/ink.ts';
+import { flood } from '../glyph/ink.ts';
 import { cutOut } from '../image/cut.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** Printed text in a picture or a part of it; all four sides belong to the box. */

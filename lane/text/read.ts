@@ -1,6 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import type { FloatTensor, ModelSession, ModelSessions, OcrRead } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 
 const ROWS = 48;
 const COLUMNS = 320;

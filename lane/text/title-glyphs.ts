@@ -1,8 +1,9 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
-import { boxSize, otsuT, type PixelBox } from '../glyph/ink.ts';
+import { otsuT } from '../glyph/ink.ts';
 import { luma709 } from '../image/luma.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** A chart's size as its title declares it, and the rows of the picture in which the title stands. */

@@ -1,6 +1,6 @@
-import type { PixelBox } from '../glyph/ink.ts';
 import { cutOut } from '../image/cut.ts';
 import { luma709 } from '../image/luma.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { type Run, runLength, runsOf } from '../math/runs.ts';

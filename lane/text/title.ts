@@ -1,6 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions, OcrRead } from '../core/sessions.ts';
-import type { PixelBox } from '../glyph/ink.ts';
+import type { PixelBox } from '../image/pixel-box.ts';
 import type { GridGeometry } from '../image/types.ts';
 import { boundedTextBoxes, type NativeDetector, type Region } from './detect.ts';
 import { type BatchSessions, ppRecBatch } from './read.ts';

@@ -1,5 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas';
-import type { PixelBox } from '../../lane/glyph/ink.ts';
+import type { PixelBox } from '../../lane/image/pixel-box.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import { BEADS, BLACK, css, grey, lumaOf, mix, WHITE } from './colours.ts';
 import { cssFont, type Face } from './fonts.ts';

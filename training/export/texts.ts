@@ -1,5 +1,5 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
-import type { PixelBox } from '../../lane/glyph/ink.ts';
+import type { PixelBox } from '../../lane/image/pixel-box.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import { ppRecBoxInput, ppRecPre, type Scale, textWidth } from '../../lane/text/read.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';

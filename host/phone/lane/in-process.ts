@@ -1,5 +1,5 @@
 import type { FloatTensor, ModelSession } from '../../../lane/core/sessions.ts';
-import type { PixelBox } from '../../../lane/glyph/ink.ts';
+import type { PixelBox } from '../../../lane/image/pixel-box.ts';
 import type { PixelImage } from '../../../lane/image/types.ts';
 import { nodeHost } from '../../../lane/node/host.ts';
 import { CHART_MODELS, PHONE_MODELS } from '../../../lane/page/models.ts';

@@ -1,5 +1,5 @@
 import type { OcrRead } from '../../../lane/core/sessions.ts';
-import type { PixelBox } from '../../../lane/glyph/ink.ts';
+import type { PixelBox } from '../../../lane/image/pixel-box.ts';
 import type { PixelImage } from '../../../lane/image/types.ts';
 import { boundedShortSide, detectText, type Region } from '../../../lane/text/detect.ts';
 import { ppRecBoxInput, ppRecPreData, textWidth } from '../../../lane/text/read.ts';

@@ -1,7 +1,8 @@
 import { codeKey, normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize, countInk, inkComponents } from '../../glyph/ink.ts';
+import { countInk, inkComponents } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { upperMedian } from '../../math/numeric.ts';

@@ -1,7 +1,8 @@
 import { cutDigits } from '../../glyph/cut-digits.ts';
 import { mkCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { byLeft, centreY } from '../scan/state.ts';

@@ -1,5 +1,6 @@
-import { boxSize, countInk, type PixelBox } from '../../glyph/ink.ts';
+import { countInk } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { findLowBars } from '../low-bars.ts';

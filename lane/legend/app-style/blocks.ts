@@ -1,4 +1,5 @@
-import { boxSize, inkBoxes, type PixelBox } from '../../glyph/ink.ts';
+import { inkBoxes } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { centreY, groupRows, type Row } from '../scan/state.ts';
 import { type AppBlock, type AppPage, rowTolerance, smallestSide } from './page.ts';
 

@@ -1,4 +1,5 @@
-import { boxSize, type InkMask, inkBox, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { type InkMask, inkBox, inkComponents } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { byLeft } from '../scan/state.ts';
 import type { AppPage } from './page.ts';

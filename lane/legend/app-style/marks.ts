@@ -4,7 +4,8 @@ import { CELL } from '../../cells/patch.ts';
 import { LETTERS } from '../../colour/codes.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { centred, paint, whiteCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, type InkMask, type PixelBox } from '../../glyph/ink.ts';
+import type { InkMask } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch } from '../../image/types.ts';
 

@@ -1,4 +1,4 @@
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { findBlocks as findPlainFields } from '../blocks.ts';
 import { gridBox } from '../read-key.ts';

@@ -1,15 +1,14 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import {
-  boxSize,
   type InkComponent,
   type InkMask,
   inkBoxes,
   inkByLevel,
   inkComponents,
-  type PixelBox,
   purgeWatermark,
 } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { qtyWinInLegendQ } from '../quantity-window.ts';

@@ -1,4 +1,4 @@
-import { boxSize } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { centreY, groupRows } from '../scan/state.ts';
 import { findBlocks } from './blocks.ts';

@@ -1,4 +1,5 @@
-import { boxSize, type InkComponent } from '../../glyph/ink.ts';
+import type { InkComponent } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 
 /** Tells by its outline what a piece of print can't be. All places are pixels of a mask `maskW` wide. */
 interface Outline {

@@ -1,5 +1,6 @@
-import { boxSize, type InkMask, inkByLevel, type PixelBox } from '../../glyph/ink.ts';
+import { type InkMask, inkByLevel } from '../../glyph/ink.ts';
 import { partLevels } from '../../glyph/minority-ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 
 /** The part of a box that lies in the picture. */

@@ -1,7 +1,7 @@
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD, type NearestTwo, nearestTwo } from '../../colour/mard.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
 import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 
 /** Chips are filled with their bead's exact colour, which copies of a picture change by no more than this. */

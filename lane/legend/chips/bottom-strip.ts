@@ -12,7 +12,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { mkCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { nearestBead, SAME_BEAD } from './body.ts';
 import { withoutBrackets } from './capsule-digits.ts';

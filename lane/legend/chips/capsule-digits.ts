@@ -2,16 +2,10 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cutDigits } from '../../glyph/cut-digits.ts';
 import { mkCell } from '../../glyph/glyph-cell.ts';
-import {
-  boxSize,
-  type InkComponent,
-  type InkMask,
-  inkByLevel,
-  inkComponents,
-  type PixelBox,
-} from '../../glyph/ink.ts';
+import { type InkComponent, type InkMask, inkByLevel, inkComponents } from '../../glyph/ink.ts';
 import { minorityInk, partLevels } from '../../glyph/minority-ink.ts';
 import { luma601, lumaIn } from '../../image/luma.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 

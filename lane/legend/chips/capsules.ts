@@ -1,7 +1,7 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { FloatTensor, ModelSession } from '../../core/sessions.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { letterbox } from '../block-crops.ts';

@@ -1,8 +1,9 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, type InkComponent, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { type InkComponent, type InkMask, inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import { lumaIn } from '../../image/luma.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { bodyColour } from './body.ts';
 import { clearRim } from './capsule-digits.ts';

@@ -1,4 +1,5 @@
-import { flood, type InkMask, type PixelBox } from '../../glyph/ink.ts';
+import { flood, type InkMask } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 
 const SMALLEST = 3;
 

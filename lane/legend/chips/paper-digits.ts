@@ -1,8 +1,9 @@
 import { cutDigits } from '../../glyph/cut-digits.ts';
 import { mkCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, type InkMask, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { type InkMask, inkComponents } from '../../glyph/ink.ts';
 import { partLevels } from '../../glyph/minority-ink.ts';
 import { lumaIn } from '../../image/luma.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 

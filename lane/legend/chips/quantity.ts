@@ -1,7 +1,7 @@
 import { CELL } from '../../cells/patch.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch } from '../../image/types.ts';
 

@@ -1,6 +1,6 @@
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { luma601 } from '../../image/luma.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { bodyColour } from './body.ts';
 import { digitCellOf, findPaperDigits, type PaperPrint } from './paper-digits.ts';

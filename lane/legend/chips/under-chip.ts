@@ -1,5 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { ChipRow } from './find-strip.ts';

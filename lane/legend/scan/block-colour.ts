@@ -1,6 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../../image/box-pixels.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { Candidate } from './state.ts';
 

@@ -1,5 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, erode, inkComponents, overlaps, type PixelBox } from '../../glyph/ink.ts';
+import { erode, inkComponents } from '../../glyph/ink.ts';
+import { boxSize, overlaps, type PixelBox } from '../../image/pixel-box.ts';
 import { meanColour } from './block-colour.ts';
 import { fillFromOtherRows } from './cross-slots.ts';
 import { fillSlots } from './slots.ts';

@@ -3,7 +3,7 @@ import { type CellScores, codeOf } from '../../cells/model.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { shiftedBoxes } from '../block-crops.ts';
 import type { LegendItem } from './items.ts';

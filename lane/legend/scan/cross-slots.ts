@@ -1,5 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { meanColour } from './block-colour.ts';
 import { colourSlot, type Gap, isColoured, lookInto, spacing, textSlot } from './slots.ts';

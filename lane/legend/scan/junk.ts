@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { pixelsIn } from '../../image/box-pixels.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { Candidate } from './state.ts';
 

@@ -6,7 +6,7 @@ import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { openExtraModel } from '../../core/model-sessions.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { type ColourBlock, darkCodeCell, legendCodeCell } from '../code-cell.ts';
 import { legendCodeCellNF, type WideBlock } from '../wide-block.ts';

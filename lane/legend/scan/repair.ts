@@ -1,5 +1,5 @@
 import type { Rgb } from '../../colour/lab.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { type Candidate, centreX, groupRows, type Row, type ScanView } from './state.ts';

@@ -6,7 +6,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { belowGrid } from '../below-grid.ts';

@@ -1,6 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { meanColour } from './block-colour.ts';
 import { byLeft, type Candidate, groupRows, type ScanView } from './state.ts';

@@ -1,7 +1,7 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { GridColours } from './grid-colours.ts';
 

@@ -1,7 +1,7 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { pixelsIn } from '../../image/box-pixels.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { LegendScanOptions } from './state.ts';
 

@@ -1,4 +1,4 @@
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import {
   type Coloured,

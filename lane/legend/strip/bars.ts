@@ -1,6 +1,6 @@
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { mean, upperMedian } from '../../math/numeric.ts';
 import { type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';
 

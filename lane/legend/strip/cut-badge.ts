@@ -1,12 +1,6 @@
-import {
-  boxSize,
-  type InkComponent,
-  type InkMask,
-  inkByLevel,
-  inkComponents,
-  type PixelBox,
-} from '../../glyph/ink.ts';
+import { type InkComponent, type InkMask, inkByLevel, inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { bodyColour } from '../chips/body.ts';
 import { takeInTraces } from '../print.ts';

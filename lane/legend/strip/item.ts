@@ -1,5 +1,5 @@
 import type { Rgb } from '../../colour/lab.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch } from '../../image/types.ts';
 
 /** One colour of a strip, cut out for the model. Boxes are pixels of the strip. */

@@ -1,5 +1,6 @@
 import { mkCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, type InkComponent, type InkMask, type PixelBox } from '../../glyph/ink.ts';
+import type { InkComponent, InkMask } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { StripImage } from './strip-image.ts';

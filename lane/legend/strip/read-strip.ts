@@ -1,7 +1,7 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import { groupBy } from '../../math/group.ts';
 import { cutStrip, FEWEST } from './cut-strip.ts';
 import { namedByColour, type ReadItem } from './name-by-colour.ts';

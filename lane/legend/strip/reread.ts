@@ -1,9 +1,10 @@
 import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize, inkComponents } from '../../glyph/ink.ts';
+import { inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import { decodeFile } from '../../image/decode.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch, PixelImage, RgbImage } from '../../image/types.ts';
 import { glyphCell, isAtLeast, levelsIn, unite } from './pieces.ts';

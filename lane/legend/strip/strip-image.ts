@@ -1,4 +1,4 @@
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 
 /** A picture, or some rows of one, with what a strip's finders ask of each pixel. */

@@ -1,4 +1,4 @@
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { fromLeft, unite } from './pieces.ts';
 import { type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';

@@ -1,7 +1,7 @@
 import type { Rgb } from '../../colour/lab.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
 import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
 import { luma709 } from '../../image/luma.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 

@@ -1,8 +1,8 @@
 import { cropCodeIn } from '../../cells/crop.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { distinctPatches } from '../../image/same-patches.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { ppCropKey } from '../../text/crop-readers.ts';

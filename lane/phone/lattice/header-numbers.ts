@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession, OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import {
   headerOffset,

@@ -1,5 +1,5 @@
 import type { OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { makeLegendPpReader } from '../../text/crop-readers.ts';
 import { ppRecVariants, type ReadJob } from '../../text/read.ts';
 import { keyCode } from '../codes.ts';

@@ -1,5 +1,5 @@
 import type { OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { AuditField } from './types.ts';
 
 /** A text that needs no reading, because both readings of the field it belongs to agreed on it. */

@@ -1,6 +1,6 @@
 import { trace } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { makeLegendPpReader } from '../../text/crop-readers.ts';
 import type { NativeDetector, Region } from '../../text/detect.ts';
 import {

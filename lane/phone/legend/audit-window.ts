@@ -1,5 +1,5 @@
-import type { PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { LegendRows } from './types.ts';
 

@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSessions } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { type Pairs, ppPairTokens } from '../../text/pair.ts';
 import { ppVocab } from '../../text/read.ts';

@@ -1,5 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
-import { boxSize, inkBox, inkComponents, type PixelBox } from '../../glyph/ink.ts';
+import { inkBox, inkComponents } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { runsOf } from '../../math/runs.ts';
 import type { ChipBand, Slot } from './chip-slots.ts';

@@ -1,5 +1,5 @@
 import type { OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { AuditField } from './types.ts';
 

@@ -1,7 +1,7 @@
 import { colourDistance, type Rgb, rgbToLab } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
-import { boxSize, type PixelBox } from '../../glyph/ink.ts';
 import { cutOut } from '../../image/cut.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Run, runLength, runsOf } from '../../math/runs.ts';
 import { ppRecJobsFor, type ReadJob } from '../../text/read.ts';

@@ -1,6 +1,6 @@
 import { LETTERS } from '../../colour/codes.ts';
 import { MARD } from '../../colour/mard.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import type { LegendText } from './legend-texts.ts';

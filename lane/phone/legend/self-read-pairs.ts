@@ -1,4 +1,4 @@
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { isBoth, isCode, isQuantity, type LegendText, rowsOf, usualHeight, wordsIn } from './legend-texts.ts';
 import type { LegendRun } from './self-read-run.ts';

@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { ReadStats } from '../../text/crop-readers.ts';
 import type { NativeDetector } from '../../text/detect.ts';

@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import { boxSize } from '../../glyph/ink.ts';
+import { boxSize } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { makeLegendPpReader } from '../../text/crop-readers.ts';
 import { boundedTextBoxes, SHORT_SIDE, type TextBox } from '../../text/detect.ts';

@@ -1,6 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { beadCode } from '../codes.ts';
 import type { AuditRun } from './audit-run.ts';
 import type { AuditWindow } from './audit-window.ts';

@@ -1,6 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
 import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 
 /* Where a legend prints a code's colour depends on its layout: under the code, around it, above it or left of it. */

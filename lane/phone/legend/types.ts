@@ -1,5 +1,5 @@
 import type { Rgb } from '../../colour/lab.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { ReadStats } from '../../text/crop-readers.ts';
 import type { StripTiming } from '../../text/strip.ts';
 

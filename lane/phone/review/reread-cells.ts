@@ -4,7 +4,7 @@ import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/mode
 import { codeKey, LETTERS, printedCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import type { PixelBox } from '../../glyph/ink.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { ppRecBatch, ppRecVariants, ppVocab, type TextSessions } from '../../text/read.ts';
