@@ -14,6 +14,7 @@ import {
   visibleBounds,
 } from './board-geometry.ts';
 import { toggle } from './flow.ts';
+import { keepTicks } from './save.ts';
 import { guideState } from './session.ts';
 
 /** A finger that strays further or stays longer does not tap. */
@@ -127,6 +128,7 @@ function tapBoard(finger: Point): void {
   const cell = cellUnder(guideState, finger);
   if (guideState.mark.mode !== 'off') {
     if (cell) markCell(cell);
+    keepTicks();
   } else if (guideState.block.on) {
     const position = cell ? blocksOf(guideState).order.findIndex((block) => isInside(block, ...cell)) : -1;
     guideState.block.active = position === guideState.block.active ? -1 : position;
@@ -146,6 +148,7 @@ function markCell([x, y]: Cell): void {
 
 function commitBox(): void {
   if (guideState.box) markArea(boxArea(guideState.box));
+  keepTicks();
   guideState.box = null;
   renderBoard();
 }

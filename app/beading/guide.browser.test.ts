@@ -5,6 +5,7 @@ import { eventually, inPage, openApp, touch } from '../shell/testing.ts';
 const app = await openApp('beading');
 const { find, press, load } = inPage(app);
 const text = (selector: string) => find(selector).textContent?.trim();
+const timers = vi.spyOn(app, 'setTimeout');
 const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/state.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const session = await load<typeof import('./session.ts')>('/app/beading/session.ts');
@@ -159,7 +160,6 @@ test('the back key closes what lies on top and then leads back to the photo page
 });
 
 test('after the set time of work the guide asks to rest the eyes, and again after the next', () => {
-  const timers = vi.spyOn(app, 'setTimeout');
   const alert = vi.spyOn(app, 'alert').mockImplementation(() => {});
   localStorage.setItem('bd_settings', '{"eyeWorkMin":"500","eyeRestSec":-5}');
   openGuide();
@@ -170,16 +170,23 @@ test('after the set time of work the guide asks to rest the eyes, and again afte
   expect(reminders()).toHaveLength(2);
 });
 
-test('a finished colour is saved at once, and a phone without room says so once', async () => {
+test('ticks and finished colours are saved while the guide is open, and a phone without room says so once', async () => {
   const { saveBeadingState } = services;
-  const save = vi.fn(() => false);
+  const save = vi.fn(() => true);
   services.saveBeadingState = save;
+  chooseMarking(1);
+  await touch([cell(4, 2)]);
+  const [saveTicks] = timers.mock.calls.findLast(([, delay]) => delay === 20_000) ?? [];
+  (saveTicks as () => void)();
+  expect(save).toHaveBeenCalledTimes(1);
+
+  save.mockReturnValue(false);
   press('#bdNextColor');
   press('#bdDone');
-  await eventually(() => expect(save).toHaveBeenCalled());
+  await eventually(() => expect(save).toHaveBeenCalledTimes(2));
   press('#bdDone');
   await new Promise((resolve) => afterDrawing(() => afterDrawing(() => resolve(null))));
-  expect(save).toHaveBeenCalledTimes(1);
+  expect(save).toHaveBeenCalledTimes(2);
   Object.assign(services, { saveBeadingState });
 });
 

@@ -11,7 +11,7 @@ import { fitBoard, sizeBoard, startBoard } from './board.ts';
 import { mirrorGeometry } from './board-geometry.ts';
 import { allDone, finishColor, stepColour } from './flow.ts';
 import { bindGestures } from './gestures.ts';
-import { keepFinishedColour, keepProgress, startKeepingProgress } from './save.ts';
+import { keepProgress, keepQuietly, startKeepingProgress } from './save.ts';
 import { applyProgress, beginGuide, createSession, guideState } from './session.ts';
 import { loadSettings, startSettingsPage, stopEyeTimer } from './settings-page.ts';
 import { change, closeGuideSheet, openGuideSheet, startSheets } from './sheets.ts';
@@ -78,7 +78,7 @@ function finishColour(): void {
     return;
   }
   change(() => finishColor(guideState));
-  afterDrawing(keepFinishedColour);
+  afterDrawing(keepQuietly);
 }
 
 const nextCountMode = () => {

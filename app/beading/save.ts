@@ -25,8 +25,21 @@ export const keepProgress = (): boolean =>
   !(beadingRun.kept?.progress || isBegun(guideState)) || saveProgress();
 
 /** Hours may pass before people leave, and a phone's battery ends without a word. Who was told of a failure is left in peace. */
-export function keepFinishedColour(): void {
-  if (isBegun(guideState) && !isRefused) saveProgress({ quietly: true });
+export function keepQuietly(): void {
+  if (isLayerOpen('bdPage') && isBegun(guideState) && !isRefused) saveProgress({ quietly: true });
+}
+
+const TICKS_MS = 20_000;
+let areTicksWaiting = false;
+
+/** Ticks follow each other quickly: those of a while are saved together. */
+export function keepTicks(): void {
+  if (areTicksWaiting) return;
+  areTicksWaiting = true;
+  setTimeout(() => {
+    areTicksWaiting = false;
+    keepQuietly();
+  }, TICKS_MS);
 }
 
 /** Phones end apps that have left the screen without a word. */

@@ -6,7 +6,7 @@ import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../shell/l
 import { showClock, updateBars } from './bars.ts';
 import { fitBoard, renderBoard } from './board.ts';
 import { colorProgress, moveColor, restartGuide, toggle } from './flow.ts';
-import { saveProgress } from './save.ts';
+import { keepTicks, saveProgress } from './save.ts';
 import { guideState } from './session.ts';
 import { openSettings } from './settings-page.ts';
 import { showSummary } from './summary.ts';
@@ -63,13 +63,17 @@ function colorSheet(bd: BeadingGuide): TemplateResult {
   const row = ({ hex, name, count }: ColorEntry, at: number) => {
     const done = bd.done.has(hex);
     const press = (edit: () => void) => () => change(edit);
+    const tick = () => {
+      toggle(bd.done, hex);
+      keepTicks();
+    };
     return html`
       <li class="row ${hex === bd.currentHex ? 'on' : ''}">
         <button class="colour" @click=${press(() => (bd.currentHex = hex))}>
           <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
           <b>${name}</b><span class="soft num">${count}</span>
         </button>
-        <button class="tickbox ${done ? 'on' : ''}" @click=${press(() => toggle(bd.done, hex))}>
+        <button class="tickbox ${done ? 'on' : ''}" @click=${press(tick)}>
           <span>${done ? '✓' : '勾'}</span>
         </button>
         <button aria-label="上移" @click=${press(() => moveColor(bd, at, -1))}><i class="ico ico-up">↑</i></button>

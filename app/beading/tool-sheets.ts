@@ -3,6 +3,7 @@ import { dots, switchRow } from '../shell/controls.ts';
 import { blocksOf } from './board-geometry.ts';
 import { toggle } from './flow.ts';
 import { numberRow } from './number-row.ts';
+import { keepTicks } from './save.ts';
 import type { BeadingGuide, MarkMode } from './types.ts';
 
 export interface SheetActions {
@@ -94,6 +95,7 @@ function blockNumbers(bd: BeadingGuide, change: SheetActions['change']): Templat
   const finish = () => {
     if (block.active < 0) alert('请先选择一个块');
     else change(() => toggle(block.done, block.active));
+    keepTicks();
   };
   const number = (_block: unknown, position: number) => html`
     <button

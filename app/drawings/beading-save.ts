@@ -5,6 +5,7 @@ import type { PixelData } from '../pattern/types.ts';
 import { myToast } from '../shell/feedback.ts';
 import { encodePicture, readableCanvas } from '../shell/picture.ts';
 import { USE_FILE_STORAGE } from './files.ts';
+import type { DrawingMeta } from './meta.ts';
 import { announceDrawings, restoreDrawingMeta, saveDrawingMeta, saveDrawingPicture } from './store.ts';
 
 const CELL = 16;
@@ -16,14 +17,13 @@ export function saveBeadingState(progress: BeadingProgress, quietly = false): bo
     myToast(USE_FILE_STORAGE ? '图纸数据缺失，无法保存' : '预览模式不支持保存');
     return false;
   }
-  const pattern = unmirroredPattern(session, progress.mirrored);
   const isFirst = !beadingRun.kept?.progress;
   // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
-  beadingRun.drawingTs ??= addDrawing(pattern);
+  beadingRun.drawingTs ??= addDrawing(unmirroredPattern(session, progress.mirrored));
   if (!beadingRun.drawingTs) return false;
   let isSaved = false;
   try {
-    saveProgress(beadingRun.drawingTs, session, pattern, progress);
+    saveProgress(beadingRun.drawingTs, session, progress);
     isSaved = true;
     if (isFirst) myToast('✅ 已保存，图纸标记为「拼豆中」');
     else if (!quietly) myToast('✅ 拼豆进度已更新');
@@ -49,21 +49,20 @@ function addDrawing(pattern: PixelData): string | null {
   return null;
 }
 
-/** Keeps what the drawing's metadata says besides; without a pattern there it is written anew. */
-function saveProgress(
-  ts: string,
-  { boardSize, anchorPos }: BeadingSession,
-  pattern: PixelData,
-  progress: BeadingProgress,
-): void {
+/** What the drawing's metadata says besides: read again at every save, a large pattern would hold the page up. */
+let known: { session: BeadingSession; meta: DrawingMeta } | null = null;
+
+function saveProgress(ts: string, session: BeadingSession, progress: BeadingProgress): void {
+  if (known?.session !== session) known = { session, meta: metaBesides(ts, session, progress) };
+  const { boardSize, anchorPos } = session;
+  saveDrawingMeta(ts, { ...known.meta, inBeading: true, progress, boardSize, anchorPos });
+}
+
+/** Without a pattern there it is written anew. */
+function metaBesides(ts: string, session: BeadingSession, { mirrored }: BeadingProgress): DrawingMeta {
   const saved = restoreDrawingMeta(ts);
-  saveDrawingMeta(ts, {
-    ...(saved?.pixelData ? saved : { mode: 'perler', status: 'draft', pixelData: pattern }),
-    inBeading: true,
-    progress,
-    boardSize,
-    anchorPos,
-  });
+  if (saved?.pixelData) return saved;
+  return { mode: 'perler', status: 'draft', pixelData: unmirroredPattern(session, mirrored) };
 }
 
 /** The session's pattern as it was before the guide turned it. */
