@@ -67,17 +67,24 @@ test('who leaves while a pattern loads is left in peace', async () => {
   expect(open()).toEqual(['cmlPage']);
 });
 
-test('saved patterns are published one after another, each under its own name', async () => {
+async function savePattern(): Promise<void> {
   press('[data-tab=discover]');
   press('#cmlFall button');
   await eventually(() => expect(find<HTMLButtonElement>('#cmldSave').disabled).toBe(false));
   press('#cmldSave');
   await eventually(() => expect(told()).toBe('已保存到我的图纸'));
+}
 
+async function chooseAmong(drawings: number): Promise<void> {
   press('[data-tab=my]');
   press('#myCreatorCell');
   press('#creatorPublish');
-  await eventually(() => expect(findAll('#bpkGrid button')).toHaveLength(1));
+  await eventually(() => expect(findAll('#bpkGrid button')).toHaveLength(drawings));
+}
+
+test('saved patterns are published one after another, each under its own name', async () => {
+  await savePattern();
+  await chooseAmong(1);
   press('#bpkGrid button');
   press('#bpkNext');
   press('#bfmGo');
@@ -112,4 +119,22 @@ test('saved patterns are published one after another, each under its own name', 
   expect(upload).toMatchObject({ title: '小礼物', theme: 'accessory', token: 'token', nick: '' });
   expect(upload?.previewPng).toMatch(/^data:image\/png/);
   expect([back(), back(), open()]).toEqual([true, true, ['myPage']]);
+});
+
+test('whoever goes back after a partly failed publishing finds only the rest picked', async () => {
+  await savePattern();
+  await chooseAmong(2);
+  for (const drawing of findAll('#bpkGrid button')) drawing.click();
+  press('#bpkNext');
+  press('#bfmAgree');
+  const codes = [0, 500];
+  answers.submit = {
+    get code() {
+      return codes.shift() ?? 0;
+    },
+  };
+  press('#bfmGo');
+  await eventually(() => expect(told()).toContain('成功 1 张，失败 1 张'));
+  back();
+  expect(text('#bpkNext')).toBe('下一步：填资料（1）');
 });

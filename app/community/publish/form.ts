@@ -10,7 +10,7 @@ import { readToken } from '../../shell/login.ts';
 import { penName } from '../../shell/profile.ts';
 import { services } from '../../shell/services.ts';
 import { THEMES, type Theme } from '../item.ts';
-import { type Choice, closePick } from './pick.ts';
+import { type Choice, closePick, unpick } from './pick.ts';
 import { previewOf } from './preview.ts';
 import { refreshStats } from './stats.ts';
 import { openMyUploads } from './uploads.ts';
@@ -115,7 +115,8 @@ async function sendAll(items: BatchItem[], button: HTMLButtonElement): Promise<v
   const failed: BatchItem[] = [];
   for (const [at, item] of items.entries()) {
     button.textContent = `发布中 ${at + 1}/${items.length}…`;
-    if (!(await submit(item))) failed.push(item);
+    if (await submit(item)) unpick(item);
+    else failed.push(item);
   }
   button.textContent = '开始发布';
 

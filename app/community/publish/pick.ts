@@ -105,6 +105,12 @@ function toggle(choice: Choice): void {
   draw();
 }
 
+/** Whoever comes back from the form finds only what is still to be published. */
+export function unpick({ id }: Choice): void {
+  pick.selected = pick.selected.filter((choice) => choice.id !== id);
+  draw();
+}
+
 /** `goOn` gets what was picked. */
 export function startPick(goOn: (picked: Choice[]) => void): void {
   onPress('bpkBack', closePick);
