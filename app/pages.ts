@@ -17,7 +17,7 @@ import { stepProjectorBack } from './projector/control/page.ts';
 import { cancelCorners } from './projector/keystone/calibration.ts';
 import { leaveCheckGrid } from './recognition/check-grid/check-grid.ts';
 import { closeAssignLayer } from './recognition/colour-check/assign.ts';
-import { closeColorCheck } from './recognition/colour-check/colour-check.ts';
+import { closeColourCheck } from './recognition/colour-check/colour-check.ts';
 import { backToManualAlign, backToManualRegion, exitManualFlow } from './recognition/manual/flow.ts';
 import { stepReadFailBack } from './recognition/read-fail/read-fail.ts';
 import { closeShareLink } from './recognition/share-link/share-link.ts';
@@ -74,7 +74,7 @@ export const PAGES: readonly Page[] = [
   { id: 'mrPage', close: backToManualAlign },
   { id: 'maPage', close: exitManualFlow },
   { id: 'ccAssignMask', close: closeAssignLayer },
-  { id: 'colorCheckPage', close: () => closeColorCheck(true) },
+  { id: 'colorCheckPage', close: () => closeColourCheck(true) },
   { id: 'readFailPage', back: stepReadFailBack, isUnderBar: true },
   { id: 'checkGridPage', close: leaveCheckGrid },
   { id: 'bpSrcPage', close: closeChartSource, isUnderBar: true },

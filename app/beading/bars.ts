@@ -1,6 +1,6 @@
 import { byId } from '../shell/dom.ts';
 import { formatTime, pauseTimer, startTimer, timerSeconds } from './clock.ts';
-import { allDone, colorProgress } from './flow.ts';
+import { allDone, colourProgress } from './flow.ts';
 import { guideState } from './session.ts';
 
 const COUNT_ICONS = [
@@ -21,7 +21,7 @@ function setIcon(buttonId: string, [sign, icon]: readonly [string, string]): voi
 
 /** Brings the bars around the board up to date. */
 export function updateBars(): void {
-  const { total, percent } = colorProgress(guideState);
+  const { total, percent } = colourProgress(guideState);
   const current = guideState.colorMap.get(guideState.currentHex ?? '');
   const dot = byId('bdDot', HTMLElement);
   dot.classList.toggle('every', !current);
@@ -35,7 +35,7 @@ export function updateBars(): void {
   const switches = {
     bdCodeBtn: guideState.showCode,
     bdCountBtn: guideState.countMode > 0,
-    bdGuideBtn: guideState.guide.on,
+    bdGuideBtn: guideState.lines.on,
     bdCmpBtn: guideState.compare,
     bdBlockBtn: guideState.block.on,
     bdMarkBtn: guideState.mark.mode !== 'off',

@@ -80,62 +80,62 @@ export class BeadLayer {
   private picture: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
   private dimmed: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
 
-  draw(surface: Surface, bd: BeadingGuide, outlined: boolean, written: Written, zooming: boolean): void {
+  draw(surface: Surface, guide: BeadingGuide, outlined: boolean, written: Written, zooming: boolean): void {
     const { context, ratio } = surface;
-    const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
-    const span = bd.board + 2 * PAD;
+    const { side, left, top, place, cellsIn } = cellRaster(guide, ratio);
+    const span = guide.board + 2 * PAD;
     const board = [left(0), top(0), left(span) - left(0), top(span) - top(0)] as const;
     const layBoard = (target: Context) => {
       target.fillStyle = GROUND;
       target.fillRect(0, 0, target.canvas.width, target.canvas.height);
       target.fillStyle = BOARD;
       // The rulers lie on it too.
-      const rim = Math.max(0, Math.round(RULER * ratio - PAD * bd.scale * ratio));
+      const rim = Math.max(0, Math.round(RULER * ratio - PAD * guide.scale * ratio));
       const [x, y, width, height] = board;
       target.fillRect(x - rim, y - rim, width + 2 * rim, height + 2 * rim);
     };
     context.setTransform(1, 0, 0, 1, 0, 0);
-    if (isCrowded(surface, bd, zooming)) {
+    if (isCrowded(surface, guide, zooming)) {
       layBoard(context);
       context.imageSmoothingEnabled = true;
-      context.drawImage(this.boardPicture(bd, outlined, zooming), ...board);
+      context.drawImage(this.boardPicture(guide, outlined, zooming), ...board);
       return;
     }
-    const style: BeadStyle = { currentHex: bd.currentHex, outlined, written, squares: false };
-    const of = zooming ? null : [bd.hexGrid, bd.mirrored, bd.scale, JSON.stringify(style)];
+    const style: BeadStyle = { currentHex: guide.currentHex, outlined, written, squares: false };
+    const of = zooming ? null : [guide.hexGrid, guide.mirrored, guide.scale, JSON.stringify(style)];
     this.layer.draw(context, of, place, (target, area) => {
       layBoard(target);
-      drawCells(this.sprites, target, boardCells(bd, cellsIn(area)), style, side, left, top);
+      drawCells(this.sprites, target, boardCells(guide, cellsIn(area)), style, side, left, top);
     });
   }
 
   /** The whole board as a picture, painted again when something on it has changed. */
-  private boardPicture(bd: BeadingGuide, outlined: boolean, zooming: boolean): HTMLCanvasElement {
-    const squares = bd.scale < SMALLEST_BEAD;
-    const of = [bd.hexGrid, bd.mirrored, bd.currentHex, outlined, squares];
+  private boardPicture(guide: BeadingGuide, outlined: boolean, zooming: boolean): HTMLCanvasElement {
+    const squares = guide.scale < SMALLEST_BEAD;
+    const of = [guide.hexGrid, guide.mirrored, guide.currentHex, outlined, squares];
     // To paint a large board takes longer than fingers wait: from discs to squares it changes when they are lifted.
     const told = zooming ? of.length - 1 : of.length;
     if (this.picture?.of.slice(0, told).every((value, at) => value === of[at])) return this.picture.canvas;
-    const canvas = this.paintBoard(bd, outlined, squares);
+    const canvas = this.paintBoard(guide, outlined, squares);
     this.picture = { of, canvas };
     return canvas;
   }
 
   /** The lit colour's few beads are painted over the dimmed board, which is the same for every colour. */
-  private paintBoard(bd: BeadingGuide, outlined: boolean, squares: boolean): HTMLCanvasElement {
+  private paintBoard(guide: BeadingGuide, outlined: boolean, squares: boolean): HTMLCanvasElement {
     const style: BeadStyle = {
-      currentHex: bd.currentHex,
+      currentHex: guide.currentHex,
       outlined,
       written: { lit: false, dimmed: false },
       squares,
     };
-    const cells = boardCells(bd, { x0: 0, y0: 0, x1: bd.board + 2 * PAD, y1: bd.board + 2 * PAD });
-    if (bd.currentHex === null) return paintCells(bd, cells, style);
-    const of = [bd.hexGrid, bd.mirrored, squares];
+    const cells = boardCells(guide, { x0: 0, y0: 0, x1: guide.board + 2 * PAD, y1: guide.board + 2 * PAD });
+    if (guide.currentHex === null) return paintCells(guide, cells, style);
+    const of = [guide.hexGrid, guide.mirrored, squares];
     if (!this.dimmed?.of.every((value, at) => value === of[at])) {
-      this.dimmed = { of, canvas: paintCells(bd, cells, { ...style, currentHex: NO_COLOUR }) };
+      this.dimmed = { of, canvas: paintCells(guide, cells, { ...style, currentHex: NO_COLOUR }) };
     }
-    return paintCells(bd, cellsOf(cells, bd.currentHex), style, this.dimmed?.canvas);
+    return paintCells(guide, cellsOf(cells, guide.currentHex), style, this.dimmed?.canvas);
   }
 }
 
@@ -144,12 +144,12 @@ const NO_COLOUR = '';
 
 /** Paints cells of the whole board on a picture of their own, over a copy of another one. */
 function paintCells(
-  bd: BeadingGuide,
+  guide: BeadingGuide,
   cells: BoardCells,
   style: BeadStyle,
   under?: HTMLCanvasElement,
 ): HTMLCanvasElement {
-  const span = bd.board + 2 * PAD;
+  const span = guide.board + 2 * PAD;
   const side = clamp(Math.floor(2000 / span), 4, 12);
   const place = (cell: number) => cell * side;
   const context = drawingCanvas(span * side, span * side);
@@ -173,14 +173,15 @@ interface BoardCells {
 }
 
 /** The beads and bare pegs in a part of the board; a pattern that hangs over the margin is cut off there. */
-function boardCells(bd: BeadingGuide, area: Area): BoardCells {
-  const span = bd.board + 2 * PAD;
+function boardCells(guide: BeadingGuide, area: Area): BoardCells {
+  const span = guide.board + 2 * PAD;
   const { x0, y0, x1, y1 } = overlap(area, { x0: 0, y0: 0, x1: span, y1: span });
   const cells: BoardCells = { keys: [], columns: [], rows: [] };
-  const isPeg = (place: number) => place >= PAD && place < PAD + bd.board;
+  const isPeg = (place: number) => place >= PAD && place < PAD + guide.board;
   for (let y = y0; y < y1; y++) {
     for (let x = x0; x < x1; x++) {
-      const key = bd.hexGrid[y - bd.oy]?.[x - bd.ox] ?? (isPeg(x) && isPeg(y) ? PEG : null);
+      const key =
+        guide.hexGrid[y - guide.firstRow]?.[x - guide.firstColumn] ?? (isPeg(x) && isPeg(y) ? PEG : null);
       if (!key) continue;
       cells.keys.push(key);
       cells.columns.push(x);

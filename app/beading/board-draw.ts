@@ -25,27 +25,27 @@ export class BoardPainter {
   private readonly labels = new LabelLayer();
   private readonly ticks = new SpriteSheet();
 
-  draw(surface: Surface, bd: BeadingGuide, settings: BoardSettings, zooming: boolean): void {
+  draw(surface: Surface, guide: BeadingGuide, settings: BoardSettings, zooming: boolean): void {
     const { context, width, height, ratio } = surface;
-    const visible = visibleBounds(bd, width, height);
-    const written = whatIsWritten(bd, isCrowded(surface, bd, zooming));
-    this.beads.draw(surface, bd, settings.hlStroke, written, zooming);
+    const visible = visibleBounds(guide, width, height);
+    const written = whatIsWritten(guide, isCrowded(surface, guide, zooming));
+    this.beads.draw(surface, guide, settings.hlStroke, written, zooming);
 
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
-    if (bd.block.on) drawBlocks(context, bd);
-    if (bd.guide.on) drawGuideLines(context, bd);
-    this.drawMarks(surface, bd, visible);
-    if (bd.box) drawBox(context, bd, bd.box);
-    if (written.lit) this.labels.draw(surface, bd, written, zooming);
-    drawRulers(surface, bd);
-    if (settings.centerCross) drawCross(surface, bd.scale);
+    if (guide.block.on) drawBlocks(context, guide);
+    if (guide.lines.on) drawGuideLines(context, guide);
+    this.drawMarks(surface, guide, visible);
+    if (guide.box) drawBox(context, guide, guide.box);
+    if (written.lit) this.labels.draw(surface, guide, written, zooming);
+    drawRulers(surface, guide);
+    if (settings.centerCross) drawCross(surface, guide.scale);
   }
 
-  private drawMarks(surface: Surface, bd: BeadingGuide, visible: Area): void {
+  private drawMarks(surface: Surface, guide: BeadingGuide, visible: Area): void {
     const { context, ratio } = surface;
-    const { side, left, top } = cellRaster(bd, ratio);
-    const marked = (x: number, y: number) => bd.mark.set.has(y * bd.cols + x);
-    const withTick = bd.scale >= TICKS_FROM;
+    const { side, left, top } = cellRaster(guide, ratio);
+    const marked = (x: number, y: number) => guide.mark.set.has(y * guide.cols + x);
+    const withTick = guide.scale >= TICKS_FROM;
     context.setTransform(1, 0, 0, 1, 0, 0);
     if (withTick) this.ticks.prepare('', side, new Set(['tick']), paintTick);
     context.fillStyle = `rgba(${DONE},0.55)`;
@@ -54,10 +54,10 @@ export class BoardPainter {
         if (!marked(x, y)) continue;
         const from = x;
         while (x + 1 < visible.x1 && marked(x + 1, y)) x++;
-        const [sx, sy] = [left(bd.ox + from), top(bd.oy + y)];
-        context.fillRect(sx, sy, left(bd.ox + x + 1) - sx, top(bd.oy + y + 1) - sy);
+        const [sx, sy] = [left(guide.firstColumn + from), top(guide.firstRow + y)];
+        context.fillRect(sx, sy, left(guide.firstColumn + x + 1) - sx, top(guide.firstRow + y + 1) - sy);
         for (let at = from; withTick && at <= x; at++) {
-          this.ticks.draw(context, 'tick', left(bd.ox + at), sy);
+          this.ticks.draw(context, 'tick', left(guide.firstColumn + at), sy);
         }
       }
     }
@@ -86,16 +86,16 @@ export function drawCompared(
   context.drawImage(picture, (width - w) / 2, (height - h) / 2, w, h);
 }
 
-function drawBlocks(context: Context, bd: BeadingGuide): void {
-  const { active, done } = bd.block;
-  const { scale: cp } = bd;
+function drawBlocks(context: Context, guide: BeadingGuide): void {
+  const { active, done } = guide.block;
+  const { scale: cell } = guide;
   context.textAlign = 'left';
   context.textBaseline = 'top';
-  context.font = `700 ${clamp(2 * cp, 10, 18)}px sans-serif`;
+  context.font = `700 ${clamp(2 * cell, 10, 18)}px sans-serif`;
   context.lineJoin = 'round';
-  blocksOf(bd).order.forEach(({ x0, y0, x1, y1 }, position) => {
-    const [x, y] = [(bd.ox + x0) * cp + bd.panX, (bd.oy + y0) * cp + bd.panY];
-    const [w, h] = [(x1 - x0) * cp, (y1 - y0) * cp];
+  blocksOf(guide).order.forEach(({ x0, y0, x1, y1 }, position) => {
+    const [x, y] = [(guide.firstColumn + x0) * cell + guide.panX, (guide.firstRow + y0) * cell + guide.panY];
+    const [w, h] = [(x1 - x0) * cell, (y1 - y0) * cell];
     const picked = position === active;
     if (done.has(position) || (active >= 0 && !picked)) {
       context.fillStyle = done.has(position) ? `rgba(${DONE},0.3)` : 'rgba(23,23,26,0.55)';
@@ -108,7 +108,7 @@ function drawBlocks(context: Context, bd: BeadingGuide): void {
     context.lineWidth = picked ? 2.5 : 1;
     context.strokeStyle = picked ? PICKED : 'rgba(255,255,255,0.55)';
     context.strokeRect(x, y, w, h);
-    if (cp <= 2) return;
+    if (cell <= 2) return;
     const number = String(position + 1);
     context.strokeStyle = 'rgba(23,23,26,0.4)';
     context.lineWidth = 3;
@@ -119,28 +119,28 @@ function drawBlocks(context: Context, bd: BeadingGuide): void {
 }
 
 /** What kind of line lies on a boundary between cells. */
-function guideLine(boundary: number, { solid, dash }: BeadingGuide['guide']): 'solid' | 'dashed' | null {
+function guideLine(boundary: number, { solid, dash }: BeadingGuide['lines']): 'solid' | 'dashed' | null {
   if (boundary % solid === 0) return 'solid';
   return boundary % dash === 0 ? 'dashed' : null;
 }
 
-function drawGuideLines(context: Context, bd: BeadingGuide): void {
-  const { scale: cp, guide } = bd;
-  const x = (column: number) => (bd.ox + column) * cp + bd.panX;
-  const y = (row: number) => (bd.oy + row) * cp + bd.panY;
-  context.strokeStyle = guide.color;
+function drawGuideLines(context: Context, guide: BeadingGuide): void {
+  const { scale: cell, lines } = guide;
+  const x = (column: number) => (guide.firstColumn + column) * cell + guide.panX;
+  const y = (row: number) => (guide.firstRow + row) * cell + guide.panY;
+  context.strokeStyle = lines.color;
   const line = (boundary: number, fromX: number, fromY: number, toX: number, toY: number) => {
-    const kind = guideLine(boundary, guide);
+    const kind = guideLine(boundary, lines);
     if (!kind) return;
-    context.lineWidth = kind === 'solid' ? guide.width : 0.6 * guide.width;
-    context.setLineDash(kind === 'solid' ? [] : [Math.max(2, 0.35 * cp), Math.max(2, 0.25 * cp)]);
+    context.lineWidth = kind === 'solid' ? lines.width : 0.6 * lines.width;
+    context.setLineDash(kind === 'solid' ? [] : [Math.max(2, 0.35 * cell), Math.max(2, 0.25 * cell)]);
     context.beginPath();
     context.moveTo(fromX, fromY);
     context.lineTo(toX, toY);
     context.stroke();
   };
-  for (let i = 0; i <= bd.cols; i++) line(i - guide.offX, x(i), y(0), x(i), y(bd.rows));
-  for (let i = 0; i <= bd.rows; i++) line(i - guide.offY, x(0), y(i), x(bd.cols), y(i));
+  for (let i = 0; i <= guide.cols; i++) line(i - lines.offX, x(i), y(0), x(i), y(guide.rows));
+  for (let i = 0; i <= guide.rows; i++) line(i - lines.offY, x(0), y(i), x(guide.cols), y(i));
   context.setLineDash([]);
 }
 
@@ -156,17 +156,17 @@ function paintTick(context: Context, _key: string, side: number): void {
   context.stroke();
 }
 
-function drawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
+function drawBox(context: Context, guide: BeadingGuide, box: DraggedBox): void {
   const { x0, y0, x1, y1 } = boxArea(box);
-  const { scale: cp } = bd;
+  const { scale: cell } = guide;
   context.strokeStyle = '#2563eb';
   context.lineWidth = 2;
   context.setLineDash([6, 4]);
   context.strokeRect(
-    (bd.ox + x0) * cp + bd.panX,
-    (bd.oy + y0) * cp + bd.panY,
-    (x1 - x0) * cp,
-    (y1 - y0) * cp,
+    (guide.firstColumn + x0) * cell + guide.panX,
+    (guide.firstRow + y0) * cell + guide.panY,
+    (x1 - x0) * cell,
+    (y1 - y0) * cell,
   );
   context.setLineDash([]);
 }
@@ -174,17 +174,17 @@ function drawBox(context: Context, bd: BeadingGuide, box: DraggedBox): void {
 type Bar = [x: number, y: number, width: number, height: number];
 
 /** The pegs' numbers along all four sides. A side that has left the screen leaves its ruler at the screen's edge. */
-function drawRulers({ context, width, height }: Surface, bd: BeadingGuide): void {
-  const { scale: cp, board, panX, panY } = bd;
+function drawRulers({ context, width, height }: Surface, guide: BeadingGuide): void {
+  const { scale: cell, board, panX, panY } = guide;
   context.font = '10px ui-monospace, Menlo, monospace';
   context.textAlign = 'center';
   context.textBaseline = 'middle';
 
   const placeOf = (before: boolean, pan: number, length: number) =>
-    clamp(before ? PAD * cp + pan - RULER : (PAD + board) * cp + pan, 0, length - RULER);
+    clamp(before ? PAD * cell + pan - RULER : (PAD + board) * cell + pan, 0, length - RULER);
   const ruler = (across: boolean, before: boolean) => {
     const [pan, length, crossPan, depth] = across ? [panX, width, panY, height] : [panY, height, panX, width];
-    const [from, to] = [Math.max(0, PAD * cp + pan), Math.min(length, (PAD + board) * cp + pan)];
+    const [from, to] = [Math.max(0, PAD * cell + pan), Math.min(length, (PAD + board) * cell + pan)];
     if (to <= from) return;
     const at = placeOf(before, crossPan, depth);
     const bar: Bar = across ? [from, at, to - from, RULER] : [at, from, RULER, to - from];
@@ -197,11 +197,11 @@ function drawRulers({ context, width, height }: Surface, bd: BeadingGuide): void
     // Where two rulers cross, numbers of both would mix.
     const [least, most] = [placeOf(true, pan, length) + RULER, placeOf(false, pan, length)];
     context.fillStyle = '#666';
-    const step = rulerStep(cp, across ? 28 : 20);
-    const first = Math.max(1, Math.floor(-pan / cp - PAD) + 1);
-    const last = Math.min(board, Math.ceil((length - pan) / cp - PAD));
+    const step = rulerStep(cell, across ? 28 : 20);
+    const first = Math.max(1, Math.floor(-pan / cell - PAD) + 1);
+    const last = Math.min(board, Math.ceil((length - pan) / cell - PAD));
     for (let peg = Math.ceil(first / step) * step; peg <= last; peg += step) {
-      const place = (PAD + peg - 0.5) * cp + pan;
+      const place = (PAD + peg - 0.5) * cell + pan;
       if (place <= least || place >= most) continue;
       if (across) context.fillText(String(peg), place, at + RULER / 2);
       else writeTurned(context, String(peg), at + RULER / 2, place, before ? -1 : 1);

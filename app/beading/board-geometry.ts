@@ -25,50 +25,50 @@ export function fitView(board: number, width: number, height: number) {
 }
 
 /** The pattern's cells on a screen of this size. */
-export function visibleBounds(bd: BeadingGuide, width: number, height: number): Area {
+export function visibleBounds(guide: BeadingGuide, width: number, height: number): Area {
   return {
-    x0: Math.max(0, Math.floor(-bd.panX / bd.scale - bd.ox)),
-    y0: Math.max(0, Math.floor(-bd.panY / bd.scale - bd.oy)),
-    x1: Math.min(bd.cols, Math.ceil((width - bd.panX) / bd.scale - bd.ox)),
-    y1: Math.min(bd.rows, Math.ceil((height - bd.panY) / bd.scale - bd.oy)),
+    x0: Math.max(0, Math.floor(-guide.panX / guide.scale - guide.firstColumn)),
+    y0: Math.max(0, Math.floor(-guide.panY / guide.scale - guide.firstRow)),
+    x1: Math.min(guide.cols, Math.ceil((width - guide.panX) / guide.scale - guide.firstColumn)),
+    y1: Math.min(guide.rows, Math.ceil((height - guide.panY) / guide.scale - guide.firstRow)),
   };
 }
 
 /** The pattern's cell under a point of the screen; null outside the pattern. */
-export function cellUnder(bd: BeadingGuide, point: Point): Cell | null {
-  const [x, y] = cellAt(bd, point);
-  return x >= 0 && x < bd.cols && y >= 0 && y < bd.rows ? [x, y] : null;
+export function cellUnder(guide: BeadingGuide, point: Point): Cell | null {
+  const [x, y] = cellAt(guide, point);
+  return x >= 0 && x < guide.cols && y >= 0 && y < guide.rows ? [x, y] : null;
 }
 
 /** The pattern's cell nearest to a point of the screen. */
-export function nearestCell(bd: BeadingGuide, point: Point): Cell {
-  const [x, y] = cellAt(bd, point);
-  return [clamp(x, 0, bd.cols - 1), clamp(y, 0, bd.rows - 1)];
+export function nearestCell(guide: BeadingGuide, point: Point): Cell {
+  const [x, y] = cellAt(guide, point);
+  return [clamp(x, 0, guide.cols - 1), clamp(y, 0, guide.rows - 1)];
 }
 
-const cellAt = (bd: BeadingGuide, { x, y }: Point): Cell => [
-  Math.floor((x - bd.panX) / bd.scale - bd.ox),
-  Math.floor((y - bd.panY) / bd.scale - bd.oy),
+const cellAt = (guide: BeadingGuide, { x, y }: Point): Cell => [
+  Math.floor((x - guide.panX) / guide.scale - guide.firstColumn),
+  Math.floor((y - guide.panY) / guide.scale - guide.firstRow),
 ];
 
 /** The pattern's blocks in the order in which they are beaded; a block's place in it is its number. */
 export function blocksOf({ cols, rows, block }: BeadingGuide) {
-  const { bw, bh, dir } = block;
-  const across = Math.max(1, Math.ceil(cols / bw));
-  const down = Math.max(1, Math.ceil(rows / bh));
+  const { width, height, dir } = block;
+  const across = Math.max(1, Math.ceil(cols / width));
+  const down = Math.max(1, Math.ceil(rows / height));
   const order: Area[] = [];
   for (let row = 0; row < down; row++) {
     for (let step = 0; step < across; step++) {
-      const [x0, y0] = [(dir === 'left' ? step : across - 1 - step) * bw, row * bh];
-      order.push({ x0, y0, x1: Math.min(x0 + bw, cols), y1: Math.min(y0 + bh, rows) });
+      const [x0, y0] = [(dir === 'left' ? step : across - 1 - step) * width, row * height];
+      order.push({ x0, y0, x1: Math.min(x0 + width, cols), y1: Math.min(y0 + height, rows) });
     }
   }
   return { order, across, down };
 }
 
 /** The selected block while blocks are on. */
-export const activeBounds = (bd: BeadingGuide): Area | null =>
-  (bd.block.on && blocksOf(bd).order[bd.block.active]) || null;
+export const activeBounds = (guide: BeadingGuide): Area | null =>
+  (guide.block.on && blocksOf(guide).order[guide.block.active]) || null;
 
 export const isInside = (area: Area, x: number, y: number): boolean =>
   x >= area.x0 && x < area.x1 && y >= area.y0 && y < area.y1;
@@ -92,20 +92,20 @@ export const boxArea = ({ x0, y0, x1, y1 }: DraggedBox): Area => ({
  * Turns the pattern left to right with all that is marked on it. The rows are shared with the neighbours, which so see
  * it turned too. The blocks stay where they are: what was marked in one moves to the opposite one of its row.
  */
-export function mirrorGeometry(bd: BeadingGuide): void {
-  for (const row of bd.hexGrid) row.reverse();
-  bd.mark.set = new Set(
-    [...bd.mark.set].map((cell) => {
-      const x = cell % bd.cols;
-      return cell - x + (bd.cols - 1 - x);
+export function mirrorGeometry(guide: BeadingGuide): void {
+  for (const row of guide.hexGrid) row.reverse();
+  guide.mark.set = new Set(
+    [...guide.mark.set].map((cell) => {
+      const x = cell % guide.cols;
+      return cell - x + (guide.cols - 1 - x);
     }),
   );
-  const { order, across } = blocksOf(bd);
+  const { order, across } = blocksOf(guide);
   const opposite = (position: number) => position - (position % across) + (across - 1 - (position % across));
   const exists = (position: number) => position >= 0 && position < order.length;
-  bd.block.done = new Set([...bd.block.done].filter(exists).map(opposite));
-  if (exists(bd.block.active)) bd.block.active = opposite(bd.block.active);
-  bd.mirrored = !bd.mirrored;
+  guide.block.done = new Set([...guide.block.done].filter(exists).map(opposite));
+  if (exists(guide.block.active)) guide.block.active = opposite(guide.block.active);
+  guide.mirrored = !guide.mirrored;
 }
 
 /** Every how many pegs a ruler is labelled, so that its labels keep `gap` pixels apart: 1, 2, 5, 10, 20 … */
@@ -118,25 +118,25 @@ export function rulerStep(scale: number, gap: number): number {
 
 /** Numbers the beads to count along each row or column, and reports those of the visible cells. */
 export function countBeads(
-  bd: BeadingGuide,
+  guide: BeadingGuide,
   visible: Area,
   report: (x: number, y: number, number: number) => void,
 ): void {
-  const counted = activeBounds(bd) ?? { x0: 0, y0: 0, x1: bd.cols, y1: bd.rows };
+  const counted = activeBounds(guide) ?? { x0: 0, y0: 0, x1: guide.cols, y1: guide.rows };
   const shown = overlap(visible, counted);
   const count = (x: number, y: number, counters: Map<string, number>) => {
-    const hex = bd.hexGrid[y][x];
-    if (!hex || (bd.currentHex && hex !== bd.currentHex)) return;
+    const hex = guide.hexGrid[y][x];
+    if (!hex || (guide.currentHex && hex !== guide.currentHex)) return;
     const number = (counters.get(hex) ?? 0) + 1;
     counters.set(hex, number);
     if (isInside(shown, x, y)) report(x, y, number);
   };
-  if (bd.countMode === 1) {
+  if (guide.countMode === 1) {
     for (let y = shown.y0; y < shown.y1; y++) {
       const counters = new Map<string, number>();
       for (let x = counted.x0; x < shown.x1; x++) count(x, y, counters);
     }
-  } else if (bd.countMode === 2) {
+  } else if (guide.countMode === 2) {
     for (let x = shown.x0; x < shown.x1; x++) {
       const counters = new Map<string, number>();
       for (let y = counted.y0; y < shown.y1; y++) count(x, y, counters);

@@ -30,46 +30,57 @@ export class LabelLayer {
   private readonly layer = new MovingLayer();
   private readonly sprites = new SpriteSheet();
 
-  draw({ context, ratio }: Surface, bd: BeadingGuide, written: Written, zooming: boolean): void {
-    const { side, left, top, place, cellsIn } = cellRaster(bd, ratio);
-    const { hexGrid, mirrored, scale, currentHex, showCode, countMode } = bd;
-    const { on, active, bw, bh, dir } = bd.block;
-    const { set: ticked } = bd.mark;
-    const counted = countMode > 0 && on && active >= 0 && [active, bw, bh, dir].join();
+  draw({ context, ratio }: Surface, guide: BeadingGuide, written: Written, zooming: boolean): void {
+    const { side, left, top, place, cellsIn } = cellRaster(guide, ratio);
+    const { hexGrid, mirrored, scale, currentHex, showCode, countMode } = guide;
+    const { on, active, width, height, dir } = guide.block;
+    const { set: ticked } = guide.mark;
+    const counted = countMode > 0 && on && active >= 0 && [active, width, height, dir].join();
     const of = [hexGrid, mirrored, scale, currentHex, showCode, countMode, counted, ticked, ticked.size];
     context.setTransform(1, 0, 0, 1, 0, 0);
     this.layer.draw(context, zooming ? null : of, place, (target, area) => {
       const { x0, y0, x1, y1 } = cellsIn(area);
-      const cells = { x0: x0 - bd.ox, y0: y0 - bd.oy, x1: x1 - bd.ox, y1: y1 - bd.oy };
-      const labels = cellLabels(bd, overlap(cells, { x0: 0, y0: 0, x1: bd.cols, y1: bd.rows }), written);
+      const cells = {
+        x0: x0 - guide.firstColumn,
+        y0: y0 - guide.firstRow,
+        x1: x1 - guide.firstColumn,
+        y1: y1 - guide.firstRow,
+      };
+      const labels = cellLabels(
+        guide,
+        overlap(cells, { x0: 0, y0: 0, x1: guide.cols, y1: guide.rows }),
+        written,
+      );
       this.sprites.prepare('', side, new Set(labels.map(({ key }) => key)), (sheet, key) =>
         paintLabel(sheet, key, side, ratio),
       );
-      for (const { x, y, key } of labels) this.sprites.draw(target, key, left(bd.ox + x), top(bd.oy + y));
+      for (const { x, y, key } of labels)
+        this.sprites.draw(target, key, left(guide.firstColumn + x), top(guide.firstRow + y));
     });
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
   }
 }
 
 /** What is written on these beads: a bead's number while it is counted, else its code. */
-function cellLabels(bd: BeadingGuide, area: Area, written: Written): CellLabel[] {
+function cellLabels(guide: BeadingGuide, area: Area, written: Written): CellLabel[] {
   const labels: CellLabel[] = [];
   const numbered = new Set<number>();
-  const inks = new Map(bd.list.map(({ hex }) => [hex, inkOn(hex)]));
+  const inks = new Map(guide.list.map(({ hex }) => [hex, inkOn(hex)]));
   // A tick says enough: anything beneath it could be read no more.
-  const isTicked = (x: number, y: number) => bd.mark.set.has(y * bd.cols + x);
-  if (bd.countMode && bd.scale >= NUMBERS_FROM) {
-    countBeads(bd, area, (x, y, number) => {
-      numbered.add(y * bd.cols + x);
-      if (!isTicked(x, y)) labels.push({ x, y, key: `number|${inks.get(bd.hexGrid[y][x] ?? '')}|${number}` });
+  const isTicked = (x: number, y: number) => guide.mark.set.has(y * guide.cols + x);
+  if (guide.countMode && guide.scale >= NUMBERS_FROM) {
+    countBeads(guide, area, (x, y, number) => {
+      numbered.add(y * guide.cols + x);
+      if (!isTicked(x, y))
+        labels.push({ x, y, key: `number|${inks.get(guide.hexGrid[y][x] ?? '')}|${number}` });
     });
   }
-  if (!bd.showCode || bd.scale < CODES_FROM) return labels;
+  if (!guide.showCode || guide.scale < CODES_FROM) return labels;
   for (let y = area.y0; y < area.y1; y++) {
     for (let x = area.x0; x < area.x1; x++) {
-      const color = bd.colorMap.get(bd.hexGrid[y][x] ?? '');
-      if (!color || isTicked(x, y) || numbered.has(y * bd.cols + x)) continue;
-      const dimmed = bd.currentHex !== null && color.hex !== bd.currentHex;
+      const color = guide.colorMap.get(guide.hexGrid[y][x] ?? '');
+      if (!color || isTicked(x, y) || numbered.has(y * guide.cols + x)) continue;
+      const dimmed = guide.currentHex !== null && color.hex !== guide.currentHex;
       if (dimmed && !written.dimmed) continue;
       labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : inks.get(color.hex)}|${color.name}` });
     }

@@ -2,8 +2,8 @@ import type { BeadingGuide } from './types.ts';
 
 type Timer = BeadingGuide['timer'];
 
-export const timerSeconds = ({ acc, startTs, running }: Timer): number =>
-  Math.floor(acc + (running ? (Date.now() - startTs) / 1000 : 0));
+export const timerSeconds = ({ seconds, since, running }: Timer): number =>
+  Math.floor(seconds + (running ? (Date.now() - since) / 1000 : 0));
 
 /** Minutes go on past 99, without hours. */
 export function formatTime(seconds: number): string {
@@ -12,11 +12,11 @@ export function formatTime(seconds: number): string {
 }
 
 export function startTimer(timer: Timer): void {
-  timer.startTs = Date.now();
+  timer.since = Date.now();
   timer.running = true;
 }
 
 export function pauseTimer(timer: Timer): void {
-  if (timer.running) timer.acc += (Date.now() - timer.startTs) / 1000;
+  if (timer.running) timer.seconds += (Date.now() - timer.since) / 1000;
   timer.running = false;
 }

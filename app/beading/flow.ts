@@ -2,7 +2,7 @@ import { timerSeconds } from './clock.ts';
 import type { BeadingGuide } from './types.ts';
 
 /** How many beads there are, how many lie in colours marked done, and that as a percentage. */
-export function colorProgress({ list, done }: BeadingGuide) {
+export function colourProgress({ list, done }: BeadingGuide) {
   const count = (colors: typeof list) => colors.reduce((sum, color) => sum + color.count, 0);
   const total = count(list);
   const beaded = count(list.filter(({ hex }) => done.has(hex)));
@@ -21,37 +21,37 @@ export const firstUndone = ({ list, done }: BeadingGuide): string | null =>
   list.find(({ hex }) => !done.has(hex))?.hex ?? null;
 
 /** From all lit, a step counts from the first colour. */
-export function stepColour(bd: BeadingGuide, direction: 1 | -1): void {
-  const { length } = bd.list;
+export function stepColour(guide: BeadingGuide, direction: 1 | -1): void {
+  const { length } = guide.list;
   if (!length) return;
   const at = Math.max(
     0,
-    bd.list.findIndex(({ hex }) => hex === bd.currentHex),
+    guide.list.findIndex(({ hex }) => hex === guide.currentHex),
   );
-  bd.currentHex = bd.list[(at + direction + length) % length].hex;
+  guide.currentHex = guide.list[(at + direction + length) % length].hex;
 }
 
-export function finishColor(bd: BeadingGuide): void {
-  if (bd.currentHex) bd.done.add(bd.currentHex);
-  bd.currentHex = firstUndone(bd);
+export function finishColour(guide: BeadingGuide): void {
+  if (guide.currentHex) guide.done.add(guide.currentHex);
+  guide.currentHex = firstUndone(guide);
 }
 
 /** Swaps a colour with its neighbour in the order of beading. */
-export function moveColor({ list }: BeadingGuide, from: number, by: 1 | -1): void {
+export function moveColour({ list }: BeadingGuide, from: number, by: 1 | -1): void {
   const to = from + by;
   if (to < 0 || to >= list.length) return;
   [list[from], list[to]] = [list[to], list[from]];
 }
 
 /** Forgets all progress; the view and its aids stay as they are. */
-export function restartGuide(bd: BeadingGuide): void {
-  bd.done.clear();
-  bd.mark.set.clear();
-  bd.block.done.clear();
-  bd.block.active = -1;
-  bd.timer.acc = 0;
-  bd.timer.startTs = Date.now();
-  bd.currentHex = null;
+export function restartGuide(guide: BeadingGuide): void {
+  guide.done.clear();
+  guide.mark.set.clear();
+  guide.block.done.clear();
+  guide.block.active = -1;
+  guide.timer.seconds = 0;
+  guide.timer.since = Date.now();
+  guide.currentHex = null;
 }
 
 /** Adds what isn't in the set and takes out what is. */

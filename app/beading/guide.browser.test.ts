@@ -27,8 +27,8 @@ function openGuide(): void {
 /** Where a cell of the pattern lies on the screen. */
 function cell(x: number, y: number): [number, number] {
   const { left, top } = find('#bdCanvas').getBoundingClientRect();
-  const { panX, panY, scale, ox, oy } = session.guideState;
-  return [left + panX + (ox + x + 0.5) * scale, top + panY + (oy + y + 0.5) * scale];
+  const { panX, panY, scale, firstColumn, firstRow } = session.guideState;
+  return [left + panX + (firstColumn + x + 0.5) * scale, top + panY + (firstRow + y + 0.5) * scale];
 }
 
 const marks = () => [...session.guideState.mark.set].sort((a, b) => a - b);
@@ -66,7 +66,7 @@ test('the colours are beaded one after the other, in the order that the user giv
   press('#bdDone');
   press('#bdDone');
   expect([text('#bdCode'), text('#bdDone')]).toEqual(['全部', '结束拼豆']);
-  session.guideState.timer.acc = 725;
+  session.guideState.timer.seconds = 725;
   press('#bdDone');
   expect(text('#bdSumText')).toBe('共 3 色 · 100 颗 · 用时 12:05 · 0 处标记');
 });

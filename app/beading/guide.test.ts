@@ -3,7 +3,7 @@ import { type AnchorPos, placeOnBoard } from '../pattern/beading.ts';
 import type { Bead, PixelData } from '../pattern/types.ts';
 import { activeBounds, blocksOf, countBeads, fitView, mirrorGeometry, rulerStep } from './board-geometry.ts';
 import { formatTime } from './clock.ts';
-import { finishColor, moveColor } from './flow.ts';
+import { finishColour, moveColour } from './flow.ts';
 import { applyProgress, collectProgress, createGuide, createSession } from './session.ts';
 
 const COLORS: Record<string, Bead> = {
@@ -48,21 +48,21 @@ test('the board fits the screen with a little air, and rulers keep their labels 
 });
 
 test('blocks are numbered in walking order and keep their marks in the mirror', () => {
-  const bd = emptyGuide(60, 45);
-  expect(blocksOf(bd).order.slice(0, 4)).toEqual([
+  const guide = emptyGuide(60, 45);
+  expect(blocksOf(guide).order.slice(0, 4)).toEqual([
     { x0: 0, y0: 0, x1: 26, y1: 26 },
     { x0: 26, y0: 0, x1: 52, y1: 26 },
     { x0: 52, y0: 0, x1: 60, y1: 26 },
     { x0: 0, y0: 26, x1: 26, y1: 45 },
   ]);
-  bd.block.done.add(0);
-  bd.block.active = 5;
-  mirrorGeometry(bd);
-  expect([[...bd.block.done], bd.block.active]).toEqual([[2], 3]);
-  mirrorGeometry(bd);
-  expect([[...bd.block.done], bd.block.active]).toEqual([[0], 5]);
-  bd.block.dir = 'right';
-  expect([blocksOf(bd).order[0].x0, blocksOf(bd).order[5].x0]).toEqual([52, 0]);
+  guide.block.done.add(0);
+  guide.block.active = 5;
+  mirrorGeometry(guide);
+  expect([[...guide.block.done], guide.block.active]).toEqual([[2], 3]);
+  mirrorGeometry(guide);
+  expect([[...guide.block.done], guide.block.active]).toEqual([[0], 5]);
+  guide.block.dir = 'right';
+  expect([blocksOf(guide).order[0].x0, blocksOf(guide).order[5].x0]).toEqual([52, 0]);
 });
 
 test.each<[hex: string | null, block: boolean, mode: 1 | 2, numbers: string]>([
@@ -71,46 +71,46 @@ test.each<[hex: string | null, block: boolean, mode: 1 | 2, numbers: string]>([
   [null, false, 2, '1111 12.2'],
   [null, true, 1, '..11 ...1'],
 ])('beads are counted: current %s, in a block %s, mode %i', (letter, inBlock, mode, expected) => {
-  const bd = guideOn('AABA', 'BA.A');
-  Object.assign(bd, { countMode: mode, currentHex: letter && COLORS[letter].hex });
-  if (inBlock) Object.assign(bd.block, { on: true, bw: 2, bh: 2, active: 1 });
+  const guide = guideOn('AABA', 'BA.A');
+  Object.assign(guide, { countMode: mode, currentHex: letter && COLORS[letter].hex });
+  if (inBlock) Object.assign(guide.block, { on: true, width: 2, height: 2, active: 1 });
   const numbers = [[...'....'], [...'....']];
-  countBeads(bd, { x0: 0, y0: 0, x1: 4, y1: 2 }, (x, y, number) => {
+  countBeads(guide, { x0: 0, y0: 0, x1: 4, y1: 2 }, (x, y, number) => {
     numbers[y][x] = String(number);
   });
   expect(numbers.map((row) => row.join('')).join(' ')).toBe(expected);
 });
 
 test('a saved progress comes back on the same beads, also from a mirrored view', () => {
-  const bd = guideOn('AAAB', 'AC..');
-  expect(bd.list.map(({ name }) => name)).toEqual(['A1', 'B2', '#0000CC']);
-  mirrorGeometry(bd);
-  bd.mark.set.add(1);
-  bd.currentHex = COLORS.A.hex;
-  finishColor(bd);
-  Object.assign(bd.block, { on: true, bw: 2, active: 1 });
-  bd.timer.acc = 65.4;
-  const progress = JSON.parse(JSON.stringify(collectProgress(bd)));
+  const guide = guideOn('AAAB', 'AC..');
+  expect(guide.list.map(({ name }) => name)).toEqual(['A1', 'B2', '#0000CC']);
+  mirrorGeometry(guide);
+  guide.mark.set.add(1);
+  guide.currentHex = COLORS.A.hex;
+  finishColour(guide);
+  Object.assign(guide.block, { on: true, width: 2, active: 1 });
+  guide.timer.seconds = 65.4;
+  const progress = JSON.parse(JSON.stringify(collectProgress(guide)));
   expect(progress).toMatchObject({ mirrored: true, markedCells: { '1,0': 1 }, colorDone: { '#AA0000': 1 } });
 
   const again = guideOn('AAAB', 'AC..');
   applyProgress(again, progress);
-  expect(again.hexGrid).toEqual(bd.hexGrid);
+  expect(again.hexGrid).toEqual(guide.hexGrid);
   expect(again.currentHex).toBe(COLORS.B.hex);
   expect([...again.mark.set]).toEqual([1]);
   expect(activeBounds(again)).toEqual({ x0: 2, y0: 0, x1: 4, y1: 2 });
-  expect(again.timer).toEqual({ acc: 65, startTs: 0, running: false });
+  expect(again.timer).toEqual({ seconds: 65, since: 0, running: false });
   mirrorGeometry(again);
   expect([...again.mark.set]).toEqual([2]);
 });
 
 test('the next colour is the first of the list that is not done, however the list was sorted', () => {
-  const bd = guideOn('AAAB', 'ABC.');
-  bd.currentHex = COLORS.A.hex;
-  moveColor(bd, 2, -1);
-  moveColor(bd, 1, -1);
-  finishColor(bd);
-  expect(bd.currentHex).toBe(COLORS.C.hex);
+  const guide = guideOn('AAAB', 'ABC.');
+  guide.currentHex = COLORS.A.hex;
+  moveColour(guide, 2, -1);
+  moveColour(guide, 1, -1);
+  finishColour(guide);
+  expect(guide.currentHex).toBe(COLORS.C.hex);
 });
 
 test('the clock counts minutes past the hour', () => {

@@ -9,7 +9,7 @@ import { services } from '../shell/services.ts';
 import { showClock, stopClock, toggleTimer, updateBars } from './bars.ts';
 import { fitBoard, sizeBoard, startBoard } from './board.ts';
 import { mirrorGeometry } from './board-geometry.ts';
-import { allDone, finishColor, stepColour } from './flow.ts';
+import { allDone, finishColour, stepColour } from './flow.ts';
 import { bindGestures } from './gestures.ts';
 import { keepProgress, keepQuietly, startKeepingProgress } from './save.ts';
 import { applyProgress, beginGuide, createSession, guideState } from './session.ts';
@@ -72,12 +72,12 @@ function compare(): void {
   else myToast('没有可用的原图（请从创作页进入拼豆）');
 }
 
-function finishColour(): void {
+function pressDone(): void {
   if (allDone(guideState)) {
     showSummary();
     return;
   }
-  change(() => finishColor(guideState));
+  change(() => finishColour(guideState));
   afterDrawing(keepQuietly);
 }
 
@@ -99,7 +99,7 @@ export function startBeadingGuide(): void {
   onPress('bdPrevColor', () => change(() => stepColour(guideState, -1)));
   onPress('bdNextColor', () => change(() => stepColour(guideState, 1)));
   onPress('bdSwatchBtn', () => openGuideSheet('bdSheetB1'));
-  onSinglePress('bdDone', finishColour);
+  onSinglePress('bdDone', pressDone);
   onPress('bdFlat', () => services.projectBeading?.());
   startBoard();
   startSheets();

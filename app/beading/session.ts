@@ -39,8 +39,8 @@ export function createGuide(session: BeadingSession): BeadingGuide {
     colorMap: session.colorMap,
     list: byCount(session.colorMap),
     board,
-    ox: PAD + column,
-    oy: PAD + row,
+    firstColumn: PAD + column,
+    firstRow: PAD + row,
     scale: 1,
     panX: 0,
     panY: 0,
@@ -52,36 +52,36 @@ export function createGuide(session: BeadingSession): BeadingGuide {
     locked: false,
     compare: false,
     mirrored: false,
-    guide: { on: false, dash: 5, solid: 10, offX: 0, offY: 0, color: '#ef4444', width: 1 },
+    lines: { on: false, dash: 5, solid: 10, offX: 0, offY: 0, color: '#ef4444', width: 1 },
     block: {
       on: false,
-      bw: Math.min(26, cols),
-      bh: Math.min(26, rows),
+      width: Math.min(26, cols),
+      height: Math.min(26, rows),
       dir: 'left',
       active: -1,
       done: new Set(),
     },
     mark: { mode: 'off', set: new Set() },
-    timer: { acc: 0, startTs: 0, running: false },
+    timer: { seconds: 0, since: 0, running: false },
     box: null,
   };
 }
 
 /** How far the beading has come, to be saved with its drawing. */
-export function collectProgress(bd: BeadingGuide): BeadingProgress {
+export function collectProgress(guide: BeadingGuide): BeadingProgress {
   const flags = (keys: Iterable<string | number>) =>
     Object.fromEntries([...keys].map((key) => [key, 1 as const]));
-  const markKey = (cell: number) => `${cell % bd.cols},${Math.floor(cell / bd.cols)}`;
-  const { block, mark, mirrored, showCode, countMode } = bd;
+  const markKey = (cell: number) => `${cell % guide.cols},${Math.floor(cell / guide.cols)}`;
+  const { block, mark, mirrored, showCode, countMode } = guide;
   return {
     v: 1,
     savedAt: Date.now(),
-    colorDone: flags(bd.done),
+    colorDone: flags(guide.done),
     markedCells: flags([...mark.set].map(markKey)),
-    timerSec: timerSeconds(bd.timer),
+    timerSec: timerSeconds(guide.timer),
     blockOn: block.on,
-    blockW: block.bw,
-    blockH: block.bh,
+    blockW: block.width,
+    blockH: block.height,
     blockDir: block.dir,
     blockCurrent: block.active,
     blockDone: flags(block.done),
@@ -92,26 +92,26 @@ export function collectProgress(bd: BeadingGuide): BeadingProgress {
 }
 
 /** Puts a saved progress back into a guide that has just been created. */
-export function applyProgress(bd: BeadingGuide, progress: BeadingProgress): void {
+export function applyProgress(guide: BeadingGuide, progress: BeadingProgress): void {
   // First, while nothing is marked: the saved marks and blocks are those of the mirrored view.
-  if (progress.mirrored) mirrorGeometry(bd);
-  bd.done = new Set(Object.keys(progress.colorDone).filter((hex) => bd.colorMap.has(hex)));
+  if (progress.mirrored) mirrorGeometry(guide);
+  guide.done = new Set(Object.keys(progress.colorDone).filter((hex) => guide.colorMap.has(hex)));
   for (const key of Object.keys(progress.markedCells)) {
     const [x, y] = key.split(',').map(Number);
-    if (x >= 0 && x < bd.cols && y >= 0 && y < bd.rows) bd.mark.set.add(y * bd.cols + x);
+    if (x >= 0 && x < guide.cols && y >= 0 && y < guide.rows) guide.mark.set.add(y * guide.cols + x);
   }
-  bd.timer.acc = progress.timerSec;
-  Object.assign(bd.block, {
+  guide.timer.seconds = progress.timerSec;
+  Object.assign(guide.block, {
     on: progress.blockOn,
-    bw: progress.blockW || bd.block.bw,
-    bh: progress.blockH || bd.block.bh,
+    width: progress.blockW || guide.block.width,
+    height: progress.blockH || guide.block.height,
     dir: progress.blockDir,
     active: Math.max(-1, progress.blockCurrent),
     done: new Set(Object.keys(progress.blockDone).map(Number)),
   });
-  bd.showCode = progress.showColorCode;
-  bd.countMode = progress.countMode;
-  bd.currentHex = firstUndone(bd);
+  guide.showCode = progress.showColorCode;
+  guide.countMode = progress.countMode;
+  guide.currentHex = firstUndone(guide);
 }
 
 /** The guide's state; between two openings that of the last one, at first of an empty pattern. */

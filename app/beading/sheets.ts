@@ -1,11 +1,11 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html';
 import type { ColorEntry } from '../pattern/types.ts';
-import { beadColor, byId } from '../shell/dom.ts';
+import { beadColour, byId } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { showClock, updateBars } from './bars.ts';
 import { fitBoard, renderBoard } from './board.ts';
-import { colorProgress, moveColor, restartGuide, toggle } from './flow.ts';
+import { colourProgress, moveColour, restartGuide, toggle } from './flow.ts';
 import { keepTicks, saveProgress } from './save.ts';
 import { guideState } from './session.ts';
 import { openSettings } from './settings-page.ts';
@@ -14,12 +14,12 @@ import { blockSheet, guideLinesSheet, markSheet, type SheetActions } from './too
 import type { BeadingGuide } from './types.ts';
 
 const SHEETS = {
-  bdSheetB1: colorSheet,
+  bdSheetB1: colourSheet,
   bdSheetGuide: guideLinesSheet,
   bdSheetMark: markSheet,
   bdSheetBlock: blockSheet,
   bdSheetMore: moreSheet,
-} satisfies Record<string, (bd: BeadingGuide, actions: SheetActions) => TemplateResult>;
+} satisfies Record<string, (guide: BeadingGuide, actions: SheetActions) => TemplateResult>;
 
 type SheetId = keyof typeof SHEETS;
 let openSheet: SheetId | null = null;
@@ -58,37 +58,37 @@ export function closeSheetIfAny(): boolean {
 }
 
 /** The colours in the order of beading. */
-function colorSheet(bd: BeadingGuide): TemplateResult {
-  const { total, beaded, percent } = colorProgress(bd);
+function colourSheet(guide: BeadingGuide): TemplateResult {
+  const { total, beaded, percent } = colourProgress(guide);
   const row = ({ hex, name, count }: ColorEntry, at: number) => {
-    const done = bd.done.has(hex);
+    const done = guide.done.has(hex);
     const press = (edit: () => void) => () => change(edit);
     const tick = () => {
-      toggle(bd.done, hex);
+      toggle(guide.done, hex);
       keepTicks();
     };
     return html`
-      <li class="row ${hex === bd.currentHex ? 'on' : ''}">
-        <button class="colour" @click=${press(() => (bd.currentHex = hex))}>
-          <span class="bead ${done ? 'done' : ''}" style=${beadColor(hex)}></span>
+      <li class="row ${hex === guide.currentHex ? 'on' : ''}">
+        <button class="colour" @click=${press(() => (guide.currentHex = hex))}>
+          <span class="bead ${done ? 'done' : ''}" style=${beadColour(hex)}></span>
           <b>${name}</b><span class="soft num">${count}</span>
         </button>
         <button class="tickbox ${done ? 'on' : ''}" @click=${press(tick)}>
           <span>${done ? '✓' : '勾'}</span>
         </button>
-        <button aria-label="上移" @click=${press(() => moveColor(bd, at, -1))}><i class="ico ico-up">↑</i></button>
-        <button aria-label="下移" @click=${press(() => moveColor(bd, at, 1))}><i class="ico ico-down">↓</i></button>
+        <button aria-label="上移" @click=${press(() => moveColour(guide, at, -1))}><i class="ico ico-up">↑</i></button>
+        <button aria-label="下移" @click=${press(() => moveColour(guide, at, 1))}><i class="ico ico-down">↓</i></button>
       </li>`;
   };
   return html`
     <header>
       <h2>色板</h2>
       <span id="bdProg" class="soft num">${total ? `${percent}% · ${beaded}/${total}` : '0%'}</span>
-      <button id="bdAllLit" class="btn" @click=${() => change(() => (bd.currentHex = null))}>全亮</button>
+      <button id="bdAllLit" class="btn" @click=${() => change(() => (guide.currentHex = null))}>全亮</button>
       <button id="bdB1Close" class="btn" @click=${closeGuideSheet}>收起</button>
     </header>
     <div class="progress" style=${`--p:${percent}%`}></div>
-    <ul class="body hues">${bd.list.map(row)}</ul>`;
+    <ul class="body hues">${guide.list.map(row)}</ul>`;
 }
 
 const HELP = `操作帮助
@@ -99,7 +99,7 @@ const HELP = `操作帮助
 · 更多菜单：回到中心/保存状态/重来/锁定/提前结束/设置/帮助
 · 设置页：高亮描边/中心十字/护眼提醒，自动保存`;
 
-function moreSheet(bd: BeadingGuide): TemplateResult {
+function moreSheet(guide: BeadingGuide): TemplateResult {
   const item = (icon: string, text: string, press: () => void, id?: string) => html`
     <button
       class="row"
@@ -120,7 +120,7 @@ function moreSheet(bd: BeadingGuide): TemplateResult {
       })}
       ${item('ico-save', '保存当前图纸状态', saveProgress)}
       ${item('ico-rotate', '重来（清空进度/标记/计时）', restart)}
-      ${item('ico-move', bd.locked ? '解锁画布' : '锁定画布', () => change(() => (bd.locked = !bd.locked)), 'bdMoreLock')}
+      ${item('ico-move', guide.locked ? '解锁画布' : '锁定画布', () => change(() => (guide.locked = !guide.locked)), 'bdMoreLock')}
       ${item('ico-check', '提前结束拼豆', () => {
         if (confirm('提前结束拼豆？将展示完成摘要')) showSummary();
       })}

@@ -14,17 +14,17 @@ export interface SheetActions {
 
 const LINE_COLORS = ['#ef4444', '#3b82f6', '#22c55e', '#1f2328'];
 
-export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
+export function guideLinesSheet({ lines }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
   const gap = (text: string, field: 'dash' | 'solid') =>
-    numberRow(text, guide[field], [1, 20], (value) => change(() => (guide[field] = value)));
+    numberRow(text, lines[field], [1, 20], (value) => change(() => (lines[field] = value)));
   const offset = (text: string, field: 'offX' | 'offY') =>
-    numberRow(text, guide[field], [-9, 9], (value) => change(() => (guide[field] = value)));
+    numberRow(text, lines[field], [-9, 9], (value) => change(() => (lines[field] = value)));
   return html`
     <div class="body">
       <div>
-        ${switchRow('显示辅助线', guide.on, () => change(() => (guide.on = !guide.on)), 'bdGuideOn')}
+        ${switchRow('显示辅助线', lines.on, () => change(() => (lines.on = !lines.on)), 'bdGuideOn')}
         <div class="row">
-          辅助线颜色${dots(LINE_COLORS, guide.color, (hex) => change(() => (guide.color = hex)))}
+          辅助线颜色${dots(LINE_COLORS, lines.color, (hex) => change(() => (lines.color = hex)))}
         </div>
       </div>
       <h3 class="section">定位线间隔</h3>
@@ -37,15 +37,15 @@ export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: Shee
         ${offset('横向偏移', 'offX')}
         ${offset('纵向偏移', 'offY')}
       </div>
-      <label class="section" for="bdGWidth">线条粗细<small class="num">${guide.width}x</small></label>
+      <label class="section" for="bdGWidth">线条粗细<small class="num">${lines.width}x</small></label>
       <input
         id="bdGWidth"
         type="range"
         min="0.5"
         max="2"
         step="0.1"
-        .value=${String(guide.width)}
-        @input=${(event: Event) => change(() => (guide.width = Number((event.target as HTMLInputElement).value)))}
+        .value=${String(lines.width)}
+        @input=${(event: Event) => change(() => (lines.width = Number((event.target as HTMLInputElement).value)))}
       />
     </div>
     <button id="bdGuideClose" class="btn" @click=${close}>收起</button>`;
@@ -53,15 +53,15 @@ export function guideLinesSheet({ guide }: BeadingGuide, { change, close }: Shee
 
 const BLOCK_SIZES = [32, 52, 78, 104];
 
-export function blockSheet(bd: BeadingGuide, { change, close }: SheetActions): TemplateResult {
-  const { block, cols, rows } = bd;
+export function blockSheet(guide: BeadingGuide, { change, close }: SheetActions): TemplateResult {
+  const { block, cols, rows } = guide;
   const switchBlocks = () => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true });
-  const resize = (size: { bw?: number; bh?: number }) =>
+  const resize = (size: { width?: number; height?: number }) =>
     change(() => Object.assign(block, size, { active: -1 }));
   const preset = (side: number) => html`
     <button
-      class="option num ${block.bw === side && block.bh === side ? 'on' : ''}"
-      @click=${() => resize({ bw: side, bh: side })}
+      class="option num ${block.width === side && block.height === side ? 'on' : ''}"
+      @click=${() => resize({ width: side, height: side })}
     >
       ${side}×${side}
     </button>`;
@@ -77,20 +77,20 @@ export function blockSheet(bd: BeadingGuide, { change, close }: SheetActions): T
       <div class="options">${BLOCK_SIZES.map(preset)}</div>
       <h3 class="section">块宽 / 块高（格）</h3>
       <div>
-        ${numberRow('块宽', block.bw, [4, cols], (bw) => resize({ bw }))}
-        ${numberRow('块高', block.bh, [4, rows], (bh) => resize({ bh }))}
+        ${numberRow('块宽', block.width, [4, cols], (width) => resize({ width }))}
+        ${numberRow('块高', block.height, [4, rows], (height) => resize({ height }))}
       </div>
       <h3 class="section">方向</h3>
       <div class="options two">${direction('left', '从左开始')}${direction('right', '从右开始')}</div>
-      <div id="bdBlockMore" ?hidden=${!block.on}>${block.on ? blockNumbers(bd, change) : ''}</div>
+      <div id="bdBlockMore" ?hidden=${!block.on}>${block.on ? blockNumbers(guide, change) : ''}</div>
     </div>
     <button class="btn" @click=${close}>收起</button>`;
 }
 
 /** The blocks to pick from and to tick off. */
-function blockNumbers(bd: BeadingGuide, change: SheetActions['change']): TemplateResult {
-  const { block } = bd;
-  const { across, down, order } = blocksOf(bd);
+function blockNumbers(guide: BeadingGuide, change: SheetActions['change']): TemplateResult {
+  const { block } = guide;
+  const { across, down, order } = blocksOf(guide);
   const pick = (position: number) => change(() => (block.active = position === block.active ? -1 : position));
   const finish = () => {
     if (block.active < 0) alert('请先选择一个块');

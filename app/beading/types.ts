@@ -15,8 +15,8 @@ export interface BeadingGuide {
   /** Pegs on a side of the board. */
   board: number;
   /** The pattern's first cell in board coordinates, which count the margin: the first peg is 1. */
-  ox: number;
-  oy: number;
+  firstColumn: number;
+  firstRow: number;
 
   /** Layout pixels a cell, and where board coordinate 0 lies on the screen. */
   scale: number;
@@ -32,7 +32,7 @@ export interface BeadingGuide {
   locked: boolean;
   compare: boolean;
   mirrored: boolean;
-  guide: {
+  lines: {
     on: boolean;
     /** A dashed or solid line after every so many cells. */
     dash: number;
@@ -45,15 +45,15 @@ export interface BeadingGuide {
   /** `active` and `done` hold positions in walking order. */
   block: {
     on: boolean;
-    bw: number;
-    bh: number;
+    width: number;
+    height: number;
     dir: 'left' | 'right';
     active: number;
     done: Set<number>;
   };
   mark: { mode: MarkMode; set: Set<number> };
   /** Seconds of earlier spans, and when the running span began. */
-  timer: { acc: number; startTs: number; running: boolean };
+  timer: { seconds: number; since: number; running: boolean };
   box: DraggedBox | null;
 }
 

@@ -29,13 +29,13 @@ function renderCanvas(highlightHex: string | null): void {
 
 /** Runs an action on the canvas while it shows all colours, whichever is highlighted: for pictures that are kept. */
 export function withoutHighlight<Result>(action: () => Result): Result {
-  const { highlightedColor } = editor;
-  if (!highlightedColor) return action();
+  const { highlightedColour } = editor;
+  if (!highlightedColour) return action();
   renderCanvas(null);
   try {
     return action();
   } finally {
-    renderCanvas(highlightedColor);
+    renderCanvas(highlightedColour);
   }
 }
 
@@ -49,7 +49,7 @@ export function updateStats(): void {
 }
 
 function updateSelectedStat(): void {
-  const highlighted = editor.currentPixelData?.colorMap.get(editor.highlightedColor ?? '');
+  const highlighted = editor.currentPixelData?.colorMap.get(editor.highlightedColour ?? '');
   byId('statSelected', HTMLElement).textContent = highlighted ? String(highlighted.count) : '—';
 }
 
@@ -82,10 +82,11 @@ export function showRecolouring(): void {
 }
 
 function redrawPattern(): void {
-  const { highlightedColor, currentPixelData } = editor;
+  const { highlightedColour, currentPixelData } = editor;
   // Without its colour a highlight would leave the whole pattern grey.
-  if (highlightedColor && !currentPixelData?.colorMap.has(highlightedColor)) editor.highlightedColor = null;
-  renderCanvas(editor.highlightedColor);
+  if (highlightedColour && !currentPixelData?.colorMap.has(highlightedColour))
+    editor.highlightedColour = null;
+  renderCanvas(editor.highlightedColour);
   updateStats();
 }
 
@@ -118,12 +119,12 @@ export function startPatternCanvas(): void {
     onPress(id, () => {
       editor[flag] = !editor[flag];
       byId(id, HTMLElement).classList.toggle('active', editor[flag]);
-      renderCanvas(editor.highlightedColor);
+      renderCanvas(editor.highlightedColour);
     });
   };
   bindToggle('gridToggle', 'showGrid');
   bindToggle('debugColorBtn', 'showDebugColors');
   findById('bgSelect', HTMLSelectElement)?.addEventListener('input', () =>
-    renderCanvas(editor.highlightedColor),
+    renderCanvas(editor.highlightedColour),
   );
 }

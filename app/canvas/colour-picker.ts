@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import type { Bead } from '../pattern/types.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
-import { replaceColors } from './recolour.ts';
+import { replaceColour } from './recolour.ts';
 import { editor } from './state.ts';
 
 /** Lets the user choose one of these colours; nothing is called when the picker is closed without a choice. */
@@ -22,9 +22,9 @@ export function pickColour(colours: readonly Bead[], onPick: (colour: Bead) => v
 }
 
 /** Lets the user choose the colour of the palette that replaces `fromHex` in the whole pattern. */
-export function openColorPicker(fromHex: string): void {
+export function openColourPicker(fromHex: string): void {
   const others = editor.activePalette.filter(({ hex }) => hex !== fromHex);
-  pickColour(others, ({ hex }) => replaceColors(fromHex, hex));
+  pickColour(others, ({ hex }) => replaceColour(fromHex, hex));
 }
 
 const close = (): void => closeLayer('colorPickerOverlay');

@@ -27,7 +27,7 @@ export function processImage(file: File | null | undefined): Promise<void> {
     editor.currentMode = 'perler';
     editor.sourceImage = picture;
     editor.currentGridSize = selectedGridSize();
-    editor.highlightedColor = null;
+    editor.highlightedColour = null;
     await drawPixelArt(editor.currentGridSize, true);
     showEditor();
   });

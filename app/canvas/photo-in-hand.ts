@@ -87,7 +87,7 @@ export function takeBack({ pattern, state }: PhotoInHand): void {
 export function reopenPhoto(photo: PhotoInHand): void {
   if (editor.currentPixelData !== photo.pattern) {
     beginNewPicture();
-    editor.highlightedColor = null;
+    editor.highlightedColour = null;
     takeBack(photo);
   }
   exitPixelMode();

@@ -4,7 +4,7 @@ import { edit } from './edit.ts';
 import { editor } from './state.ts';
 
 /** Gives a colour's beads the nearest other colour of the pattern. The last colour stays. */
-export function mergeColors(fromHex: string): void {
+export function mergeColour(fromHex: string): void {
   edit(intoNearest(fromHex));
 }
 
@@ -21,7 +21,7 @@ const intoNearest = (fromHex: string) => (pattern: PixelData) => {
 };
 
 /** Gives a colour's beads another colour of the pattern or of the palette in use. */
-export function replaceColors(fromHex: string, toHex: string): void {
+export function replaceColour(fromHex: string, toHex: string): void {
   const { colorMap } = editor.currentPixelData ?? {};
   const to = colorMap?.get(toHex) ?? editor.activePalette.find(({ hex }) => hex === toHex);
   if (to && fromHex !== toHex && colorMap?.has(fromHex)) edit((pattern) => recolour(pattern, fromHex, to));

@@ -6,7 +6,7 @@ import { editor } from './state.ts';
 
 /** When the canvas holds no pattern: no list or figure may tell of the last one. */
 export function forgetPattern(): void {
-  Object.assign(editor, { currentPixelData: null, rawPixelColors: [], highlightedColor: null });
+  Object.assign(editor, { currentPixelData: null, rawPixelColors: [], highlightedColour: null });
   for (const id of ['statTotal', 'statColors', 'statSize', 'statSelected']) {
     byId(id, HTMLElement).textContent = '—';
   }

@@ -11,7 +11,7 @@ export function showPattern(pattern: PixelData): void {
   // Without a source picture, a change of the palette converts nothing over this pattern.
   editor.sourceImage = pattern.img ?? null;
   editor.currentGridSize = Math.max(pattern.cols, pattern.rows);
-  editor.highlightedColor = null;
+  editor.highlightedColour = null;
   setPattern(pattern);
   showEditor();
 }

@@ -62,7 +62,7 @@ export const editor = {
   /** The picture from which the pattern is converted again when a setting changes; null when there is none. */
   sourceImage: null as Picture | null,
   rawPixelColors: [] as (SampledColor | null)[][],
-  highlightedColor: null as string | null,
+  highlightedColour: null as string | null,
   /** Cells on the pattern's long side. */
   currentGridSize: 32,
   currentMode: null as 'perler' | 'fourcolor' | 'calligraphy' | null,

@@ -39,7 +39,7 @@ export function saveSnapshot(): void {
     if (reviewedBlank) pattern.reviewedBlank = reviewedBlank;
     editor.version = version;
     showRecolouring();
-    services.refreshColorCheck?.();
+    services.refreshColourCheck?.();
   });
 }
 

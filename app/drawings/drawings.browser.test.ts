@@ -91,13 +91,13 @@ test.each<[act: keyof typeof ACTS, failing: string[], said: string, drawings: nu
 ])(
   '%s with %j failing loses nothing, and the next save is whole',
   async (act, failing, said, drawings, seconds) => {
-    const bd = guide.guideState;
-    bd.timer.acc = 60;
+    const { timer } = guide.guideState;
+    timer.seconds = 60;
     saveFromGuide();
     const ts = beadingRun.drawingTs;
     const kept = async () => JSON.parse((await phone('loadMeta', `meta_${ts}.json`)).data);
 
-    bd.timer.acc = 90;
+    timer.seconds = 90;
     await letFail(...failing);
     await ACTS[act]();
     expect(told()).toBe(said);
@@ -105,7 +105,7 @@ test.each<[act: keyof typeof ACTS, failing: string[], said: string, drawings: nu
     expect((await phone('listDrawings')).list).toHaveLength(drawings);
     expect((await kept()).progress.timerSec).toBe(seconds);
 
-    bd.timer.acc = 120;
+    timer.seconds = 120;
     saveFromGuide();
     expect((await phone('listDrawings')).list).toHaveLength(drawings);
     expect(await kept()).toMatchObject({

@@ -13,14 +13,14 @@ const row = colourRow({
 });
 
 /** Rebuilds the colour list for the current pattern, or for none. */
-function updateColorPanel(): void {
+function showColours(): void {
   const pattern = editor.currentPixelData;
   const nothing = html`<li class="row soft">上传图片后显示颜色清单</li>`;
   render(pattern ? byCount(pattern.colorMap).map(row) : nothing, byId('colorList', HTMLElement));
 }
 
 export function startColours(): void {
-  updateColorPanel();
+  showColours();
   onPress('clearHighlight', () => highlight(null));
-  document.addEventListener('gridColorsChanged', updateColorPanel);
+  document.addEventListener('gridColorsChanged', showColours);
 }

@@ -12,7 +12,7 @@ type Tool = 'eraser' | 'brush' | 'eyedropper';
 
 /** What strokes on the canvas do. Tool and brush colour outlive patterns. */
 let activeTool: Tool | null = null;
-let replaceTargetColor: Bead | null = null;
+let brushColour: Bead | null = null;
 
 const BUTTONS: Record<Tool, string> = {
   eraser: 'eraserBtn',
@@ -23,7 +23,7 @@ const BUTTONS: Record<Tool, string> = {
 function showTools(): void {
   const hints: Record<Tool, string> = {
     eraser: '点击像素擦除',
-    brush: replaceTargetColor ? `${replaceTargetColor.name} 点击涂色` : '选取颜色',
+    brush: brushColour ? `${brushColour.name} 点击涂色` : '选取颜色',
     eyedropper: '点击像素吸取颜色',
   };
   for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
@@ -32,20 +32,20 @@ function showTools(): void {
     byId(`${BUTTONS[tool]}Status`, HTMLElement).textContent = isActive ? hints[tool] : '';
   }
   const swatch = byId('brushSwatch', HTMLElement);
-  swatch.hidden = !replaceTargetColor;
-  swatch.style.setProperty('--c', replaceTargetColor?.hex ?? '');
-  byId('brushHex', HTMLElement).textContent = replaceTargetColor?.name ?? '';
+  swatch.hidden = !brushColour;
+  swatch.style.setProperty('--c', brushColour?.hex ?? '');
+  byId('brushHex', HTMLElement).textContent = brushColour?.name ?? '';
 }
 
 /** A second press on a tool puts it away. */
 function switchTool(tool: Tool): void {
   activeTool = activeTool === tool ? null : tool;
   showTools();
-  if (activeTool === 'brush' && !replaceTargetColor) pickColour(editor.activePalette, useReplaceColor);
+  if (activeTool === 'brush' && !brushColour) pickColour(editor.activePalette, useColour);
 }
 
-function useReplaceColor(colour: Bead): void {
-  replaceTargetColor = colour;
+function useColour(colour: Bead): void {
+  brushColour = colour;
   activeTool = 'brush';
   showTools();
 }
@@ -53,7 +53,7 @@ function useReplaceColor(colour: Bead): void {
 function useToolOn(cells: Cell[]): void {
   if (activeTool === 'eraser') paintCells(cells, null);
   else if (activeTool === 'eyedropper') cells.forEach(eyedropPixel);
-  else if (replaceTargetColor) paintCells(cells.filter(hasBead), replaceTargetColor);
+  else if (brushColour) paintCells(cells.filter(hasBead), brushColour);
 }
 
 /** The brush recolours beads; empty slots stay empty. */
@@ -62,7 +62,7 @@ const hasBead = ([x, y]: Cell): boolean => !!editor.currentPixelData?.pixelColor
 /** The picked colour goes to the brush, with which the rest of the stroke paints. */
 function eyedropPixel([x, y]: Cell): void {
   const bead = editor.currentPixelData?.pixelColors[y][x];
-  if (bead) useReplaceColor(bead);
+  if (bead) useColour(bead);
 }
 
 export function startTools(): void {

@@ -8,7 +8,7 @@ export function buildActivePalette(brand: Brand, targetSize: number): PaletteEnt
   const all = BRAND_PALETTES[brand] ?? BRAND_PALETTES.mard;
   if (targetSize > all.length) return extendPalette(sortByHue(all), targetSize, all);
 
-  const selection = greedySelectColors(all, targetSize);
+  const selection = chooseApart(all, targetSize);
   // Pure white and black carry most pictures: they stay, in the places chosen first.
   ['#FFFFFF', '#000000'].forEach((hex, place) => {
     const pure = all.find((entry) => entry.hex === hex);
@@ -18,7 +18,7 @@ export function buildActivePalette(brand: Brand, targetSize: number): PaletteEnt
 }
 
 /** Farthest-point selection in Lab, starting from the pool's first colour. */
-function greedySelectColors(pool: readonly PaletteEntry[], count: number): PaletteEntry[] {
+function chooseApart(pool: readonly PaletteEntry[], count: number): PaletteEntry[] {
   if (count >= pool.length) return [...pool];
   const selection = [pool[0]];
   const nearestChosen = pool.map(() => Number.POSITIVE_INFINITY);

@@ -19,7 +19,7 @@ export function drawPreview(): void {
   const side = Math.min(MOST_WIDTH / columns, MOST_HEIGHT / rows);
   preview.style.width = `${columns * side}px`;
   if (pattern?.cols) {
-    drawSmall(preview, pattern, side, { highlight: editor.highlightedColor, showGrid: editor.showGrid });
+    drawSmall(preview, pattern, side, { highlight: editor.highlightedColour, showGrid: editor.showGrid });
     return;
   }
   const scale = Math.ceil(side * devicePixelRatio);

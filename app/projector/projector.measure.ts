@@ -2,7 +2,7 @@ import { createSession } from '../beading/session.ts';
 import { beadingRun } from '../canvas/beading-run.ts';
 import { editor } from '../canvas/state.ts';
 import { openProjectorControlPage } from './control/page.ts';
-import { projected, S } from './control/projection.ts';
+import { page, projected } from './control/projection.ts';
 import { FRAME_H, FRAME_W } from './frame/geometry.ts';
 import { renderFrame } from './frame/render.ts';
 import { jpegText } from './jpeg.ts';
@@ -45,15 +45,15 @@ async function drawingTimes() {
     }
     return times.sort((one, other) => one - other)[7];
   };
-  const draw = () => renderFrame(context, S, projected);
+  const draw = () => renderFrame(context, page, projected);
   const send = () => {
     draw();
     return jpegText(canvas, 0.8);
   };
   const [drawn, encoded] = [await median(draw), await median(send)];
-  S.calib.nine[0].dx = 0.01;
+  page.calib.nine[0].dx = 0.01;
   const warped = await median(send);
-  S.calib.nine[0].dx = 0;
+  page.calib.nine[0].dx = 0;
   return { drawn, encoded, warped };
 }
 

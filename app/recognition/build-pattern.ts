@@ -9,11 +9,11 @@ import { latticeOf, placesOf } from './lattice.ts';
 
 /** The colour of codes that no palette has. */
 export const UNLISTED = '#888888';
-const chartColors = new Map(MARD_PALETTE.map(({ name, hex }) => [name, hex]));
+const chartColours = new Map(MARD_PALETTE.map(({ name, hex }) => [name, hex]));
 
 /** A printed code's colour. Charts use MARD codes, whatever palette the user has chosen for photos. */
-export const codeColor = (code: string): string =>
-  chartColors.get(code) ?? editor.activePalette.find(({ name }) => name === code)?.hex ?? UNLISTED;
+export const codeColour = (code: string): string =>
+  chartColours.get(code) ?? editor.activePalette.find(({ name }) => name === code)?.hex ?? UNLISTED;
 
 /** The pattern of a read chart; null when the result has no grid. */
 export function patternOf(result: RecognitionResult, chart: ChartSource['img'] | null): PixelData | null {
@@ -25,7 +25,7 @@ export function patternOf(result: RecognitionResult, chart: ChartSource['img'] |
       const code = grid[gy * cols + gx];
       if (!code) return null;
       const name = codeKey(code);
-      const bead = { name, hex: codeColor(name) };
+      const bead = { name, hex: codeColour(name) };
       countBead(colorMap, bead);
       return bead;
     }),
@@ -52,10 +52,10 @@ function sourceOf(result: RecognitionResult, img: ChartSource['img'] | null): Ch
 }
 
 /** The colours of a list that has no grid, by code. */
-export function colorsOfList({ legend }: RecognitionResult): ColorMap {
+export function coloursOfList({ legend }: RecognitionResult): ColorMap {
   const entries = Object.entries(legend ?? {}).map(([code, quantity]) => {
     const name = codeKey(code);
-    return [name, { name, hex: codeColor(name), count: quantity ?? 1 }] as const;
+    return [name, { name, hex: codeColour(name), count: quantity ?? 1 }] as const;
   });
   return new Map(entries);
 }

@@ -3,9 +3,9 @@ import type { Picture } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import type { RecognitionResult } from './answer.ts';
 import { applyOwnReading, applyReading } from './apply.ts';
-import { colorsOfList } from './build-pattern.ts';
+import { coloursOfList } from './build-pattern.ts';
 import { openCheckGrid, startCheckGrid } from './check-grid/check-grid.ts';
-import { openColorCheck, startColourCheck } from './colour-check/colour-check.ts';
+import { openColourCheck, startColourCheck } from './colour-check/colour-check.ts';
 import { sendFoundLattice } from './feedback/feedback.ts';
 import { type OwnReading, openManualAlign, startManualRoad } from './manual/flow.ts';
 import { openReadFailPage, startReadFail } from './read-fail/read-fail.ts';
@@ -37,7 +37,7 @@ function onAnswer(result: RecognitionResult): void {
   if (route === 'colour-list') {
     const notice = listNotice(result);
     if (notice) alert(notice);
-    services.openBeadList?.(colorsOfList(result));
+    services.openBeadList?.(coloursOfList(result));
     return;
   }
   if (route !== 'partial-review') {
@@ -49,7 +49,7 @@ function onAnswer(result: RecognitionResult): void {
 }
 
 function apply(result: RecognitionResult): void {
-  if (applyReading(result)) openColorCheck();
+  if (applyReading(result)) openColourCheck();
   else services.openChartSource?.({ afterFailure: true });
 }
 
@@ -57,20 +57,20 @@ function apply(result: RecognitionResult): void {
 function applyAligned(result: RecognitionResult): void {
   if (!applyReading(result)) return;
   markChanged({ isWork: true });
-  openColorCheck();
+  openColourCheck();
 }
 
 function applyOwn(reading: OwnReading): void {
   applyOwnReading(reading);
   markChanged({ isWork: true });
-  openColorCheck();
+  openColourCheck();
 }
 
 function onLatticeConfirmed(result: RecognitionResult, chart: Picture | null, wasApplied: boolean): void {
   if (wasApplied && recognition.appliedPattern === editor.currentPixelData) {
     // The pattern on the canvas came from this very result and holds the user's corrections.
     recognition.applied = result;
-    openColorCheck();
+    openColourCheck();
     return;
   }
   apply(result);

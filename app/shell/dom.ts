@@ -43,4 +43,4 @@ export const onceAtATime = (action: () => void) => (event: Event) => {
  * The style that shows a bead in its colour. Patterns come from strangers too: a text that is no colour, and might
  * bring rules of its own, is left out.
  */
-export const beadColor = (hex: string): string => (CSS.supports('color', hex) ? `--c:${hex}` : '');
+export const beadColour = (hex: string): string => (CSS.supports('color', hex) ? `--c:${hex}` : '');

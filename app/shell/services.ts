@@ -69,7 +69,7 @@ export interface Services {
   /** The choice of where a pattern comes from; after a chart that could not be read it says where photos belong. */
   openChartSource(options?: { afterFailure: boolean }): void;
   /** After an undo: the colour check, when it is open, shows the pattern as it is now. */
-  refreshColorCheck(): void;
+  refreshColourCheck(): void;
   /** Opens the colour check of a pattern that was put away while cells of its chart were unread. */
   goOnReviewing(): void;
   /** Forgets the chart that was read, before a new creation. */

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { readable, readChart } from './chart-reader.ts';
+import { readChart } from './chart-reader.ts';
+import { readable } from './readable-picture.ts';
 
 test('a WebP chart on clear ground reaches the engine as a PNG on white', async () => {
   const canvas = new OffscreenCanvas(2, 1);

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { startBeading } from '../../canvas/beading-run.ts';
 import { saveDrawing } from '../../drawings/save.ts';
 import { GridData } from '../../pattern/shared-grid.ts';
-import { beadColor, byId, onPress } from '../../shell/dom.ts';
+import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { myToast, showToast } from '../../shell/feedback.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -84,7 +84,7 @@ const beadList = (beads: BeadCount[]) => html`
     ${beads.map(
       ({ hex, code, count, isPale }) => html`
         <li>
-          <span class=${isPale ? 'bead full pale' : 'bead full'} style=${beadColor(hex)}>${code}</span>
+          <span class=${isPale ? 'bead full pale' : 'bead full'} style=${beadColour(hex)}>${code}</span>
           <span class="num">${count}</span>
         </li>`,
     )}

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { editor, type FlatKind } from '../../canvas/state.ts';
-import { shortColorLabel } from '../four-colour/colours.ts';
-import { CRAYONS, isLight, type Paint, paintName, STANDARD_PAINTS } from './paints.ts';
+import { shortColorLabel } from '../four-colours.ts';
+import { CRAYONS, isLight, type Paint, paintName, STANDARD_PAINTS } from '../paints.ts';
 
 export interface SlotColour extends Paint {
   slot: number;

@@ -7,12 +7,12 @@ import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../../shel
 import { services } from '../../shell/services.ts';
 import { exitFilter, pickFilterPicture } from '../filters/load.ts';
 import { divideAnew, replaceColour, selectColour, setFourColours, switchLook } from '../filters/look.ts';
-import { PRESETS, randomColours } from '../four-colour/colours.ts';
+import { PRESETS, randomColours } from '../four-colours.ts';
+import { CRAYONS, type Paint, STANDARD_PAINTS } from '../paints.ts';
 import { copyCanvasTo } from '../preview.ts';
 import { enterSameScreen, forgetEntry } from '../same-screen.ts';
 import { paintButtons } from './colour-list.ts';
 import { startColouring } from './legend.ts';
-import { CRAYONS, type Paint, STANDARD_PAINTS } from './paints.ts';
 import { startSliders } from './sliders.ts';
 
 const page = (): HTMLElement => byId('drawPage', HTMLElement);

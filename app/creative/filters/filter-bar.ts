@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { pickColour } from '../../canvas/colour-picker.ts';
 import { editor, type FilterKind } from '../../canvas/state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
-import { REPLACEMENTS, shortColorLabel } from '../four-colour/colours.ts';
+import { REPLACEMENTS, shortColorLabel } from '../four-colours.ts';
 import { pickFilterPicture } from './load.ts';
 import { replaceColour, selectColour, swapMiddleColours, switchLook } from './look.ts';
 

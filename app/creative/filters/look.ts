@@ -8,7 +8,7 @@ import {
   type FlatKind,
   FOUR_COLORS,
 } from '../../canvas/state.ts';
-import { assignPaints } from '../draw/paints.ts';
+import { assignPaints } from '../paints.ts';
 import { type ClusterSettings, NO_SLOT, pixelsThere } from './cluster.ts';
 import { inWorker } from './in-worker.ts';
 

@@ -1,5 +1,5 @@
 import { html } from 'lit-html';
-import { beadColor } from '../../shell/dom.ts';
+import { beadColour } from '../../shell/dom.ts';
 import { closeLayer } from '../../shell/layers.ts';
 import { beadsOfBrand, bySeries, DEFAULT_BRAND, type DepotBead } from '../beads.ts';
 import { showSheet } from '../sheets.ts';
@@ -15,7 +15,7 @@ export function openBeadPicker(pick: (bead: DepotBead) => void): void {
     const row = ([letter, members]: [string, DepotBead[]]) => html`
       <button class="row" @click=${() => showColours(letter, members)}>
         <b>${letter}</b>
-        ${members.slice(0, SHOWN_OF_SERIES).map(({ hex }) => html`<span class="bead" style=${beadColor(hex)}></span>`)}
+        ${members.slice(0, SHOWN_OF_SERIES).map(({ hex }) => html`<span class="bead" style=${beadColour(hex)}></span>`)}
         <span class="soft num end">${members.length} 色</span>
       </button>`;
     showSheet(
@@ -43,7 +43,7 @@ export function openBeadPicker(pick: (bead: DepotBead) => void): void {
           ${members.map(
             (bead) => html`
               <button @click=${choose(bead)}>
-                <span class="bead" style=${beadColor(bead.hex)}></span>${bead.code}
+                <span class="bead" style=${beadColour(bead.hex)}></span>${bead.code}
               </button>`,
           )}
         </div>

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { beadColor } from '../../shell/dom.ts';
+import { beadColour } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { type ParsedBeadText, parseBeadText } from '../bead-text.ts';
 import { type BookingForm, fillRows } from './form.ts';
@@ -64,7 +64,7 @@ const parsedList = ({ items, unmatched }: ParsedBeadText) => html`
   <ul class="list">
     ${items.map(
       ({ hex, code, qty }) => html`
-        <li class="row"><span class="bead" style=${beadColor(hex)}></span><b>${code}</b><span class="num end">${qty} 粒</span></li>`,
+        <li class="row"><span class="bead" style=${beadColour(hex)}></span><b>${code}</b><span class="num end">${qty} 粒</span></li>`,
     )}
     ${unmatched.length ? html`<li class="row bad">未识别：${unmatched.join(' ')}</li>` : ''}
   </ul>`;

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
-import { beadColor } from '../../shell/dom.ts';
+import { beadColour } from '../../shell/dom.ts';
 import { onHand } from '../store.ts';
 import { openBeadPicker } from './bead-picker.ts';
 import { addRow, type BookingForm, changeQuantity, deleteRow, type FormRow, quantityOf } from './form.ts';
@@ -31,7 +31,7 @@ export function rowsTab(form: BookingForm, refresh: () => void): TemplateResult 
   const line = (row: FormRow) => html`
     <li class="booking-row">
       <button class="pick" @click=${() => openBeadPicker((bead) => changing(() => (row.bead = bead))())}>
-        <span class="bead" style=${beadColor(row.bead?.hex ?? '')}></span>${row.bead?.code ?? '选色'}
+        <span class="bead" style=${beadColour(row.bead?.hex ?? '')}></span>${row.bead?.code ?? '选色'}
       </button>
       <span class="stepper">
         <button aria-label="减" @click=${changing(() => changeQuantity(row, -1))}>−</button>

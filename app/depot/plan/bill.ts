@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { beadColor, onceAtATime } from '../../shell/dom.ts';
+import { beadColour, onceAtATime } from '../../shell/dom.ts';
 import { naturalCodeCompare } from '../beads.ts';
 import { type BeadPlan, inPacks, type PlanRow } from './bead-plan.ts';
 
@@ -22,7 +22,7 @@ export function billSection(
   );
   const line = (row: PlanRow) => html`
     <div class="line">
-      <span><span class="bead" style=${beadColor(row.bead.hex)}></span><b>${row.bead.code}</b></span>
+      <span><span class="bead" style=${beadColour(row.bead.hex)}></span><b>${row.bead.code}</b></span>
       <span>${row.need}</span><span>${row.onHand}</span>
       <span>${row.gap && replace ? html`<button class="btn" @click=${() => replace(row)}>替换</button>` : ''}</span>
       ${remainder(row.remain)}
@@ -60,7 +60,7 @@ export function unmappedSection({ unmapped }: BeadPlan) {
       ${unmapped.map(
         ({ hex, name, count }) => html`
           <li class="row">
-            <span class="bead" style=${beadColor(hex)}></span><span>${hex}<br><span class="soft">${name || hex}</span></span>
+            <span class="bead" style=${beadColour(hex)}></span><span>${hex}<br><span class="soft">${name || hex}</span></span>
             <span class="soft num end">×${count}</span><span class="tag">无对应珠子</span>
           </li>`,
       )}

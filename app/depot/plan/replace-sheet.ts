@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import { edit } from '../../canvas/edit.ts';
 import { recolour } from '../../pattern/merge.ts';
-import { beadColor, byId } from '../../shell/dom.ts';
+import { beadColour, byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import type { DepotBead } from '../beads.ts';
@@ -23,7 +23,7 @@ export function openReplaceSheet(
   const { bead, need } = row;
   const line = (substitute: Substitute) => html`
     <div class="line">
-      <span><span class="bead" style=${beadColor(substitute.bead.hex)}></span><b>${substitute.bead.code}</b></span>
+      <span><span class="bead" style=${beadColour(substitute.bead.hex)}></span><b>${substitute.bead.code}</b></span>
       <span>${need}</span><span>${substitute.onHand}</span>${remainder(substitute.onHand - need)}
       <span>
         <button
@@ -47,7 +47,7 @@ export function openReplaceSheet(
       </header>
       <p class="soft">把所有选中图纸里库存不足的色号替换为色值相近、且库存充足的常用色</p>
       <div class="source num">
-        <span class="bead" style=${beadColor(bead.hex)}></span>
+        <span class="bead" style=${beadColour(bead.hex)}></span>
         <span><b>${bead.code}</b><span class="soft">消耗 ${need} · 库存 ${row.onHand} · 拼完剩余 ${row.remain}</span></span>
       </div>
       <section class="body bom">

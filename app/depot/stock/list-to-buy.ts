@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { beadColor, onceAtATime } from '../../shell/dom.ts';
+import { beadColour, onceAtATime } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer } from '../../shell/layers.ts';
 import type { DepotBead } from '../beads.ts';
@@ -24,7 +24,7 @@ export function openListToBuy(onChange: () => void): void {
   };
   const row = ({ id, hex, code, qty }: DepotBead & BeadQuantity) => html`
     <li class="row">
-      <span class="bead" style=${beadColor(hex)}></span><b>${code}</b><span class="soft num">缺 ${qty} 粒</span>
+      <span class="bead" style=${beadColour(hex)}></span><b>${code}</b><span class="soft num">缺 ${qty} 粒</span>
       <button class="btn end" @click=${onceAtATime(() => finish(receiveShortage(id), `已入库 +${qty}`, '入库失败'))}>入库</button>
       <button class="btn quiet" @click=${onceAtATime(() => finish(removeShortage(id)))}>删</button>
     </li>`;

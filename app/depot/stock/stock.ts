@@ -1,6 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import emptyPicture from '../../look/art/empty.svg';
-import { beadColor, byId, onPress } from '../../shell/dom.ts';
+import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { openBooking } from '../booking/booking.ts';
@@ -106,7 +106,7 @@ function seriesGroup([series, items]: [string, StockItem[]]): TemplateResult {
 }
 
 const swatch = ({ hex, isLow }: StockItem) => html`
-  <span class="swatch"><span class="bead" style=${beadColor(hex)}></span>${isLow ? html`<i class="low">低</i>` : ''}</span>`;
+  <span class="swatch"><span class="bead" style=${beadColour(hex)}></span>${isLow ? html`<i class="low">低</i>` : ''}</span>`;
 
 const menuButton = (item: StockItem) => html`
   <button class="more" aria-label="${item.code} 更多" @click=${() => openBeadMenu(item, refreshDepot)}>

@@ -11,26 +11,26 @@ import {
   writeCalibration,
   writeSavedBoards,
 } from '../records.ts';
+import { boardDims, type CalibrationState, type Direction, pointOfCorner, STEPS } from '../state.ts';
 import { chip } from './fields.ts';
 import { keepOnBoard } from './pan.ts';
-import { changed, S, sendControl } from './projection.ts';
-import { boardDims, type CalibrationState, type Direction, pointOfCorner, STEPS } from './state.ts';
+import { changed, page, sendSettings } from './projection.ts';
 
 const SQUARE_BOARDS = [52, 78, 104, 120];
 const PATTERN_COLORS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];
 const CORNERS = ['左上', '右上', '左下', '右下'];
 const CLOCKWISE = [0, 1, 3, 2];
 
-export const persistProjCalib = (): void => writeCalibration(S.calib);
+export const persistProjCalib = (): void => writeCalibration(page.calib);
 
 /** Changes what the frame shows of the calibration. */
 function adjust(change: Partial<CalibrationState>): void {
-  Object.assign(S.calib, change);
+  Object.assign(page.calib, change);
   changed('soon');
 }
 
 function onBoardChanged(change: Partial<CalibrationState>): void {
-  Object.assign(S.calib, change);
+  Object.assign(page.calib, change);
   keepOnBoard();
   changed('soon');
 }
@@ -38,7 +38,7 @@ function onBoardChanged(change: Partial<CalibrationState>): void {
 function saveCurrentBoard(): void {
   // A size being typed counts too; on some phones the field keeps the focus when a button is pressed.
   (document.activeElement as HTMLElement | null)?.blur();
-  const { cols, rows } = S.calib;
+  const { cols, rows } = page.calib;
   const saved = readSavedBoards();
   if (saved.some((board) => board.cols === cols && board.rows === rows)) {
     myToast('该版型已在列表里');
@@ -51,25 +51,25 @@ function saveCurrentBoard(): void {
 
 /** Scale and stretch are the box's work. */
 function setBoxSize(change: { scale: number } | { aspectX: number }): void {
-  Object.assign(S.calib, change);
+  Object.assign(page.calib, change);
   if ('aspectX' in change) writeAspectX(change.aspectX);
   persistProjCalib();
   changed('soon'); // the legend is drawn against the box's scale
-  sendControl();
+  sendSettings();
 }
 
 function calibSquare(): void {
   const { nine, panGX, panGY } = untouchedCalibration();
-  Object.assign(S.calib, { nine, panGX, panGY, scale: 100 });
+  Object.assign(page.calib, { nine, panGX, panGY, scale: 100 });
   persistProjCalib();
-  sendControl();
+  sendSettings();
   changed('now');
 }
 
 /** After the box has forgotten how it was to turn, scale and stretch the picture, the page does the same. */
 export function resetPicture(): void {
-  Object.assign(S.rs, { rotate: 0, mirror: false });
-  S.calib.aspectX = 100;
+  Object.assign(page.screen, { rotate: 0, mirror: false });
+  page.calib.aspectX = 100;
   writeAspectX(100);
   calibSquare();
 }
@@ -82,13 +82,13 @@ function restore(): void {
 const pickPoint = (activePoint: number): void => adjust({ target: 'point', activePoint });
 
 export function pickNextPoint(): void {
-  pickPoint(CLOCKWISE[(CLOCKWISE.indexOf(S.calib.activePoint) + 1) % CLOCKWISE.length]);
+  pickPoint(CLOCKWISE[(CLOCKWISE.indexOf(page.calib.activePoint) + 1) % CLOCKWISE.length]);
 }
 
 /** Moves the chosen corner, or the whole grid, by the chosen step; at most by the size of the board. */
 export function pointMove(direction: Direction): void {
-  const { calib } = S;
-  const step = STEPS[calib.stepIdx] * (direction === 'left' || direction === 'up' ? -1 : 1);
+  const { calib } = page;
+  const step = STEPS[calib.stepIndex] * (direction === 'left' || direction === 'up' ? -1 : 1);
   const { cols, rows } = boardDims(calib);
   const sideways = direction === 'left' || direction === 'right';
   // Rounded, so that steps there and back leave nothing behind.
@@ -107,7 +107,7 @@ export function pointMove(direction: Direction): void {
 }
 
 export function calibrationPanel(finish: () => void): TemplateResult {
-  const { calib } = S;
+  const { calib } = page;
   return html`
     <div class="body">
       <h3 class="section">1. 豆板多大？</h3>
@@ -135,7 +135,7 @@ export function calibrationPanel(finish: () => void): TemplateResult {
 }
 
 function boardSizes(): TemplateResult {
-  const { board, customOn, cols, rows } = S.calib;
+  const { board, customOn, cols, rows } = page.calib;
   const square = (side: number) =>
     chip(`${side}×${side}`, !customOn && board === side, () =>
       onBoardChanged({ board: side, customOn: false }),
@@ -163,12 +163,12 @@ function pegs(name: string, side: 'cols' | 'rows'): TemplateResult {
   const read = ({ target }: Event) => {
     const field = target as HTMLInputElement;
     const typed = Number.parseInt(field.value, 10);
-    set(Number.isNaN(typed) ? S.calib[side] : typed);
-    field.value = String(S.calib[side]);
+    set(Number.isNaN(typed) ? page.calib[side] : typed);
+    field.value = String(page.calib[side]);
   };
   const field = html`
-    <input type="number" inputmode="numeric" aria-label=${name} .value=${String(S.calib[side])} @change=${read}>`;
-  return html`<div class="row">${name}${stepper(field, (direction) => set(S.calib[side] + direction))}</div>`;
+    <input type="number" inputmode="numeric" aria-label=${name} .value=${String(page.calib[side])} @change=${read}>`;
+  return html`<div class="row">${name}${stepper(field, (direction) => set(page.calib[side] + direction))}</div>`;
 }
 
 const boxSize = (less: string, more: string, percent: number, change: (by: number) => void) => html`
@@ -179,7 +179,7 @@ const boxSize = (less: string, more: string, percent: number, change: (by: numbe
   </div>`;
 
 function corners(): TemplateResult {
-  const { target, activePoint, stepIdx } = S.calib;
+  const { target, activePoint, stepIndex } = page.calib;
   const corner = (point: number) => html`
     <button class="option ${target === 'point' && activePoint === point ? 'on' : ''}" @click=${() => pickPoint(point)}>
       ${CORNERS[point]}
@@ -188,7 +188,7 @@ function corners(): TemplateResult {
     <button class="btn ${direction}" @click=${() => pointMove(direction)}>${text}</button>`;
   const resetGrid = () => adjust({ panGX: 0, panGY: 0 });
   const pickGrid = () => {
-    S.calib.target = 'pan';
+    page.calib.target = 'pan';
     changed('same');
   };
   return html`
@@ -200,8 +200,8 @@ function corners(): TemplateResult {
     <div class="chips num">
       <span class="soft">步长</span>
       ${STEPS.map((step, i) =>
-        chip(`${step} 格`, stepIdx === i, () => {
-          S.calib.stepIdx = i;
+        chip(`${step} 格`, stepIndex === i, () => {
+          page.calib.stepIndex = i;
           changed('same');
         }),
       )}

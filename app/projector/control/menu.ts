@@ -2,10 +2,10 @@ import { html, type TemplateResult } from 'lit-html';
 import { myToast } from '../../shell/feedback.ts';
 import { ProjectorBoxProtocol } from '../protocol.ts';
 import { resetPicture } from './calibration.ts';
-import { ask, changed, connection, project, S } from './projection.ts';
+import { ask, changed, connection, page, project } from './projection.ts';
 
 function hide(): void {
-  S.showMenu = false;
+  page.showMenu = false;
   changed('same');
 }
 
@@ -15,7 +15,7 @@ async function onReProject(): Promise<void> {
 }
 
 function showTips(): void {
-  S.showTips = true;
+  page.showTips = true;
   changed('same');
 }
 

@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
 import { clamp } from '../../shell/clamp.ts';
 import { panTo, turnedBox } from '../frame/placement.ts';
-import { changed, projected, S } from './projection.ts';
-import { boardDims, type Direction } from './state.ts';
+import { boardDims, type Direction } from '../state.ts';
+import { changed, page, projected } from './projection.ts';
 
 const LONG_PRESS_MS = 350;
 const REPEAT_MS = 140;
@@ -11,9 +11,9 @@ let repeating: ReturnType<typeof setInterval> | undefined;
 
 /** Lays the pattern's top left corner over a peg, or the nearest one where the pattern still touches the board. */
 function place(left: number, top: number): void {
-  const { cols, rows } = boardDims(S.calib);
-  const { width, height } = turnedBox(S, projected);
-  Object.assign(S, panTo(clamp(left, -width, cols), clamp(top, -height, rows), S, projected));
+  const { cols, rows } = boardDims(page.calib);
+  const { width, height } = turnedBox(page, projected);
+  Object.assign(page, panTo(clamp(left, -width, cols), clamp(top, -height, rows), page, projected));
 }
 
 function moveTo(left: number, top: number): void {
@@ -23,7 +23,7 @@ function moveTo(left: number, top: number): void {
 
 /** After the board has become smaller. */
 export function keepOnBoard(): void {
-  const { left, top } = turnedBox(S, projected);
+  const { left, top } = turnedBox(page, projected);
   place(left, top);
 }
 
@@ -36,20 +36,20 @@ const UNIT: Record<Direction, [right: number, down: number]> = {
 
 function panBy(direction: Direction): void {
   const [right, down] = UNIT[direction];
-  const { left, top } = turnedBox(S, projected);
+  const { left, top } = turnedBox(page, projected);
   moveTo(left + right, top + down);
 }
 
 /** Lays the pattern against the board's edges: 0 is the left or top one, 1 the right or bottom one. */
 function panCorner(right: 0 | 1, bottom: 0 | 1): void {
-  const { cols, rows } = boardDims(S.calib);
-  const { width, height } = turnedBox(S, projected);
+  const { cols, rows } = boardDims(page.calib);
+  const { width, height } = turnedBox(page, projected);
   moveTo(right * (cols - width), bottom * (rows - height));
 }
 
 function panCenter(): void {
-  const { cols, rows } = boardDims(S.calib);
-  const { width, height } = turnedBox(S, projected);
+  const { cols, rows } = boardDims(page.calib);
+  const { width, height } = turnedBox(page, projected);
   moveTo(Math.round((cols - width) / 2), Math.round((rows - height) / 2));
 }
 
@@ -90,7 +90,7 @@ export function panPanel(): TemplateResult {
     html`<button class="btn" @click=${action}>${text}</button>`;
   return html`
     <h2>图纸平移</h2>
-    <p class="soft num">当前平移（列 ${S.panX}, 行 ${S.panY}）</p>
+    <p class="soft num">当前平移（列 ${page.panX}, 行 ${page.panY}）</p>
     <div class="pad">
       ${press('左上', () => panCorner(0, 0))}${arrow('up', '↑')}${press('右上', () => panCorner(1, 0))}
       ${arrow('left', '←')}${press('居中', panCenter)}${arrow('right', '→')}

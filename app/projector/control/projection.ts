@@ -9,8 +9,8 @@ import { renderFrame } from '../frame/render.ts';
 import { jpegText } from '../jpeg.ts';
 import { ProjectorBoxProtocol, type ProjectorConnection } from '../protocol.ts';
 import { readCalibration, readConnection } from '../records.ts';
+import { openingState, type ProjectorPageState } from '../state.ts';
 import { createFramePush } from './push.ts';
-import { openingState, type ProjectorPageState } from './state.ts';
 
 const FRAME_TIMEOUT_MS = 10_000;
 const CONTROL_TIMEOUT_MS = 3000;
@@ -18,7 +18,7 @@ const FRAME_QUALITY = 0.8;
 const SOLID_QUALITY = 0.88;
 
 /** The page's state; each opening begins anew. */
-export let S: ProjectorPageState;
+export let page: ProjectorPageState;
 export let projected: ProjectedPattern;
 
 /** The box as it was known when the page was opened. */
@@ -33,15 +33,15 @@ let frame: CanvasRenderingContext2D;
 /** Whether the table shows what was sent last. */
 let isShown = false;
 let push: ReturnType<typeof createFramePush> | undefined;
-let updateAllUI: () => void;
+let showPage: () => void;
 
 export function beginProjection(session: BeadingSession, showOnPage: () => void): void {
   const { pixelGrid: grid, cols, rows } = session;
   projected = { grid, cols, rows };
   Object.assign(connection, readConnection());
   connection.ip = /\/\/([\d.]+)/.exec(connection.notifyUrl || connection.frameUrl)?.[1] ?? '';
-  S = { ...openingState(session, readCalibration()), connected: connection.frameUrl !== '' };
-  updateAllUI = showOnPage;
+  page = { ...openingState(session, readCalibration()), connected: connection.frameUrl !== '' };
+  showPage = showOnPage;
 
   const canvas = byId('pcFrameCanvas', HTMLCanvasElement);
   canvas.width = FRAME_W;
@@ -55,7 +55,7 @@ export function beginProjection(session: BeadingSession, showOnPage: () => void)
     isWanted: () => isLayerOpen('pcPage'),
     encode: (solid) => {
       if (solid) clearFrame();
-      else renderFrame(frame, S, projected);
+      else renderFrame(frame, page, projected);
       return jpegText(canvas, solid ? SOLID_QUALITY : FRAME_QUALITY);
     },
     post: (body) =>
@@ -76,8 +76,8 @@ function onSent(taken: boolean): void {
   isShown = taken;
   refusals = taken ? 0 : refusals + 1;
   if (taken && !wasShown) myToast('已投影');
-  if (taken === S.connected || (!taken && refusals < REFUSALS_FOR_LOST)) return;
-  S.connected = taken;
+  if (taken === page.connected || (!taken && refusals < REFUSALS_FOR_LOST)) return;
+  page.connected = taken;
   if (!taken) myToast('投影没有接收画面：请检查电源与 Wi-Fi，或在右上角断开后重新扫码');
   changed('same');
 }
@@ -87,7 +87,7 @@ function onSent(taken: boolean): void {
  * while a value is being moved, or `same` when the frame isn't touched.
  */
 export function changed(light: 'now' | 'soon' | 'same'): void {
-  updateAllUI();
+  showPage();
   if (light !== 'same') renderAndPush(light === 'now');
 }
 
@@ -107,8 +107,9 @@ function clearFrame(): void {
 }
 
 /** Tells the box its share of the settings: scale, stretch and brightness. It may have others from an earlier time. */
-export function sendControl(): void {
-  if (connection.frameUrl) void ask(ProjectorBoxProtocol.pageSettings(connection, S.calib, S.brightness));
+export function sendSettings(): void {
+  if (connection.frameUrl)
+    void ask(ProjectorBoxProtocol.pageSettings(connection, page.calib, page.brightness));
 }
 
 /** Whether the box agreed within a few seconds. */

@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
-import { changed, S } from './projection.ts';
+import { changed, page } from './projection.ts';
 
 interface Tip {
   keys: string[];
@@ -50,22 +50,22 @@ function tipsMatch(input: string): Tip[] {
 
 export function tipsLayer(): TemplateResult {
   const close = () => {
-    S.showTips = false;
+    page.showTips = false;
     changed('same');
   };
   const search = ({ target }: Event) => {
-    S.tipsInput = (target as HTMLInputElement).value;
+    page.tipsInput = (target as HTMLInputElement).value;
     changed('same');
   };
-  const found = tipsMatch(S.tipsInput).slice(0, MOST_SHOWN);
-  const nothing = S.tipsInput
+  const found = tipsMatch(page.tipsInput).slice(0, MOST_SHOWN);
+  const nothing = page.tipsInput
     ? '没有匹配的提示，试试换个描述（如：黑屏 / 模糊 / 梯形 / 断开）'
     : '输入你遇到的问题，比如「画面模糊」「颜色不对」';
   return html`
     <div class="mask tips active" @click=${(event: Event) => event.target === event.currentTarget && close()}>
       <section class="card">
         <header><h2>投影提示文字</h2><button aria-label="关闭" @click=${close}><i class="ico ico-close">✕</i></button></header>
-        <input class="field" placeholder="描述你看到的现象或错误代码" .value=${S.tipsInput} @input=${search}>
+        <input class="field" placeholder="描述你看到的现象或错误代码" .value=${page.tipsInput} @input=${search}>
         ${found.length ? found.map(({ title, answer }) => html`<div><b>${title}</b><p>${answer}</p></div>`) : html`<p class="soft">${nothing}</p>`}
       </section>
     </div>`;

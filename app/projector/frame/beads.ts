@@ -1,6 +1,6 @@
 import type { Cell } from '../../pattern/types.ts';
-import { isDone, litColors, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
-import { brighten, scaleColor } from './colours.ts';
+import { isDone, litColours, type ProjectorPageState, type ScreenSettings } from '../state.ts';
+import { brighten, scaleColour } from './colours.ts';
 import { drawGridLines } from './lines.ts';
 import { type ProjectedPattern, placement } from './placement.ts';
 import { type Board, cellQuad, traceQuad, WHOLE_BOARD } from './warp.ts';
@@ -38,22 +38,22 @@ export function drawImageLayer(
   ctx.beginPath();
   traceQuad(ctx, board, WHOLE_BOARD);
   ctx.clip();
-  const hollow = page.rs.innerHollow / 100;
+  const hollow = page.screen.innerHollow / 100;
   for (const [color, cells] of beads) {
-    fillBeads(ctx, board, page.rs, cells, 1, color);
-    if (hollow > 0) fillBeads(ctx, board, page.rs, cells, hollow, page.rs.bgColor);
+    fillBeads(ctx, board, page.screen, cells, 1, color);
+    if (hollow > 0) fillBeads(ctx, board, page.screen, cells, hollow, page.screen.bgColor);
   }
-  drawGridLines(ctx, board, page.rs, pattern, place);
+  drawGridLines(ctx, board, page.screen, pattern, place);
   ctx.restore();
 }
 
 /** The light that each colour gets. */
 function beadPaint(page: ProjectorPageState): (hex: string) => string {
-  const { colorMode, customColor, customHlOn, customHlColor, relativeHl, bgColor } = page.rs;
-  const lit = litColors(page).curColor?.hex.toLowerCase();
+  const { colorMode, customColor, customHlOn, customHlColor, relativeHl, bgColor } = page.screen;
+  const lit = litColours(page).lit?.hex.toLowerCase();
   const choose = (hex: string): string => {
-    if (lit === undefined) return isDone(page, hex) ? scaleColor(hex, DONE_SHARE) : hex;
-    if (hex.toLowerCase() !== lit) return relativeHl ? scaleColor(hex, HIDDEN_SHARE) : bgColor;
+    if (lit === undefined) return isDone(page, hex) ? scaleColour(hex, DONE_SHARE) : hex;
+    if (hex.toLowerCase() !== lit) return relativeHl ? scaleColour(hex, HIDDEN_SHARE) : bgColor;
     if (colorMode === 'white') return '#ffffff';
     if (colorMode === 'custom') return customColor;
     return customHlOn ? customHlColor : brighten(hex, LIT_LIFT);

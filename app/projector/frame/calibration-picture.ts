@@ -1,4 +1,4 @@
-import type { CalibrationState } from '../control/state.ts';
+import type { CalibrationState } from '../state.ts';
 import { FRAME_H } from './geometry.ts';
 import { drawStaggerBlocks } from './stagger-blocks.ts';
 import {
@@ -22,7 +22,7 @@ const ARROW_GLOW = 'rgba(10,132,255,0.85)';
 const FIVE = [-1, 1].flatMap((down) => [-1, 1].map((right) => [right, down])).concat([[0, 0]]);
 
 /** Marker and arrow sizes are in these. */
-const K = FRAME_H / 450;
+const UNIT = FRAME_H / 450;
 
 /** The board peg by peg, so that one sees on the real board which way the light has to move. */
 export function drawCalibrationOverlay(
@@ -95,7 +95,7 @@ function drawCrosshair(
   active: boolean,
 ): void {
   const { x, y } = warpPoint(board, ...corner);
-  const radius = (active ? 7 : 4) * K;
+  const radius = (active ? 7 : 4) * UNIT;
   const reach = radius + 3;
   ctx.strokeStyle = active ? ACTIVE : 'rgba(255,255,255,0.9)';
   ctx.fillStyle = ACTIVE;
@@ -126,8 +126,8 @@ function drawActiveArrow(
   }
   const length = Math.hypot(to.x - from.x, to.y - from.y) || 1;
   const [ux, uy] = [(to.x - from.x) / length, (to.y - from.y) / length];
-  const tip = length - 30 * K;
-  const tail = Math.max(0, Math.min(0.42 * length, tip - 34 * K));
+  const tip = length - 30 * UNIT;
+  const tail = Math.max(0, Math.min(0.42 * length, tip - 34 * UNIT));
 
   ctx.save();
   ctx.translate(from.x, from.y);
@@ -135,17 +135,17 @@ function drawActiveArrow(
   ctx.fillStyle = ARROW;
   ctx.strokeStyle = ARROW;
   ctx.shadowColor = ARROW_GLOW;
-  ctx.shadowBlur = 14 * K;
-  ctx.lineWidth = 7 * K;
+  ctx.shadowBlur = 14 * UNIT;
+  ctx.lineWidth = 7 * UNIT;
   ctx.lineCap = 'round';
   ctx.beginPath();
   ctx.moveTo(tail, 0);
   ctx.lineTo(tip, 0);
   ctx.stroke();
   ctx.beginPath();
-  ctx.moveTo(tip + 6 * K, 0);
-  ctx.lineTo(tip - 18 * K, 10.8 * K);
-  ctx.lineTo(tip - 18 * K, -10.8 * K);
+  ctx.moveTo(tip + 6 * UNIT, 0);
+  ctx.lineTo(tip - 18 * UNIT, 10.8 * UNIT);
+  ctx.lineTo(tip - 18 * UNIT, -10.8 * UNIT);
   ctx.fill();
   ctx.restore();
 }

@@ -6,7 +6,7 @@ function hex2rgb(hex: string): Rgb {
   return /^#[\da-f]{6}$/i.test(long) ? hexToRgb(long) : [0, 0, 0];
 }
 
-export function scaleColor(hex: string, factor: number): string {
+export function scaleColour(hex: string, factor: number): string {
   return `rgb(${hex2rgb(hex).map((channel) => Math.round(channel * factor))})`;
 }
 

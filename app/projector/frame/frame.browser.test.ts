@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { BeadingSession } from '../../pattern/beading.ts';
-import { openingState, type ProjectorPageState, type ScreenSettings } from '../control/state.ts';
 import { untouchedCalibration } from '../records.ts';
+import { openingState, type ProjectorPageState, type ScreenSettings } from '../state.ts';
 import { boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
 import { renderFrame } from './render.ts';
 import { staggerBlocks } from './stagger-blocks.ts';
@@ -24,12 +24,12 @@ function sessionOf(rows: string[], boardSize: number): BeadingSession {
 
 function project(
   rows: string[],
-  rs: Partial<ScreenSettings>,
+  screen: Partial<ScreenSettings>,
   change: (page: ProjectorPageState) => void = () => {},
 ) {
   const session = sessionOf(rows, 9);
   const page = { ...openingState(session, untouchedCalibration()), connected: false };
-  Object.assign(page.rs, rs);
+  Object.assign(page.screen, screen);
   change(page);
   const canvas = new OffscreenCanvas(FRAME_W, FRAME_H);
   const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D;
@@ -65,14 +65,14 @@ test('however the pattern is turned, mirrored or warped, every bead meets its pe
 
 test('the colour in hand shines, the others are darkened or hidden, and the ones done step back', () => {
   const row = ['rgb'];
-  const light = (change: (page: ProjectorPageState) => void, rs = {}) =>
-    project(row, rs, change)[4].slice(3, 6);
+  const light = (change: (page: ProjectorPageState) => void, screen = {}) =>
+    project(row, screen, change)[4].slice(3, 6);
   const second = (page: ProjectorPageState) => {
-    page.curIndex = 1;
+    page.litIndex = 1;
   };
   expect(light(second)).toBe('.g.');
   expect(light(second, { colorMode: 'custom', customColor: '#ff2d92' })).toBe('.r.');
-  expect(light(({ doneColors }) => doneColors.add('#00ff00'))).toBe('r.b');
+  expect(light(({ doneColours }) => doneColours.add('#00ff00'))).toBe('r.b');
 });
 
 test.each([

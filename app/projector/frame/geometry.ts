@@ -1,5 +1,5 @@
-import { boardDims, type CalibrationState } from '../control/state.ts';
 import type { BoardSize } from '../records.ts';
+import { boardDims, type CalibrationState } from '../state.ts';
 
 export const FRAME_W = 800;
 export const FRAME_H = 600;

@@ -1,4 +1,4 @@
-import { type ColorStep, litColors, type ProjectorPageState } from '../control/state.ts';
+import { type ColourStep, litColours, type ProjectorPageState } from '../state.ts';
 import { FRAME_H } from './geometry.ts';
 
 const SOFT_WHITE = 'rgba(255,255,255,0.85)';
@@ -16,7 +16,7 @@ interface Column {
 }
 
 /**
- * Names the colour to bead now, between its neighbours. Everything is divided by `cScale`, the scale that the box will
+ * Names the colour to bead now, between its neighbours. Everything is divided by `boxScale`, the scale that the box will
  * apply, so that the legend keeps its size on the table.
  */
 export function drawLegend(
@@ -24,23 +24,23 @@ export function drawLegend(
   page: ProjectorPageState,
   left: number,
   width: number,
-  cScale: number,
+  boxScale: number,
 ): void {
-  const k = ((FRAME_H / 450) * (page.rs.legendSize / 100)) / cScale;
+  const k = ((FRAME_H / 450) * (page.screen.legendSize / 100)) / boxScale;
   const column = { ctx, left, width, k };
-  const { curColor, prevColor, nextColor } = litColors(page);
+  const { lit, before, after } = litColours(page);
   ctx.save();
   ctx.textAlign = 'center';
   ctx.textBaseline = 'middle';
   ctx.lineWidth = pixels(1.5 * k, 1);
   ctx.strokeStyle = SOFT_WHITE;
   drawCard(column);
-  if (curColor) drawColor(column, curColor);
+  if (lit) drawColour(column, lit);
   else drawAllLit(column);
-  const count = curColor?.count ?? page.totalCount;
+  const count = lit?.count ?? page.totalCount;
   write(column, `共 ${count} 颗`, MIDDLE + 44 * k, COUNT_WHITE, pixels(11 * k, 8));
-  if (prevColor) drawNeighbour(column, prevColor, '上一个', MIDDLE - 96 * k);
-  if (nextColor) drawNeighbour(column, nextColor, '下一个', MIDDLE + 92 * k);
+  if (before) drawNeighbour(column, before, '上一个', MIDDLE - 96 * k);
+  if (after) drawNeighbour(column, after, '下一个', MIDDLE + 92 * k);
   ctx.restore();
 }
 
@@ -57,7 +57,7 @@ function drawCard({ ctx, left, width, k }: Column): void {
   ctx.stroke();
 }
 
-function drawColor(column: Column, { hex, code }: ColorStep): void {
+function drawColour(column: Column, { hex, code }: ColourStep): void {
   const { ctx, k } = column;
   const radius = Math.round(20 * k);
   fillDisc(column, MIDDLE - 8 * k, radius, hex);
@@ -74,7 +74,7 @@ function drawAllLit(column: Column): void {
   write(column, '全亮', MIDDLE + 26 * k, '#ffffff', pixels(13 * k, 10), 'bold');
 }
 
-function drawNeighbour(column: Column, { hex, code }: ColorStep, label: string, y: number): void {
+function drawNeighbour(column: Column, { hex, code }: ColourStep, label: string, y: number): void {
   const { k } = column;
   const radius = pixels(9 * k, 4);
   fillDisc(column, y, radius, hex);

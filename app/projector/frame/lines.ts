@@ -1,5 +1,5 @@
 import { clamp } from '../../shell/clamp.ts';
-import type { ScreenSettings } from '../control/state.ts';
+import type { ScreenSettings } from '../state.ts';
 import type { Place, ProjectedPattern } from './placement.ts';
 import { type Board, strokeLine } from './warp.ts';
 
@@ -7,13 +7,14 @@ import { type Board, strokeLine } from './warp.ts';
 export function drawGridLines(
   ctx: CanvasRenderingContext2D,
   board: Board,
-  rs: ScreenSettings,
+  screen: ScreenSettings,
   pattern: ProjectedPattern,
   place: Place,
 ): void {
-  if (rs.gridOn) drawEvery(1, rs.gridColor, rs.gridWidth);
+  if (screen.gridOn) drawEvery(1, screen.gridColor, screen.gridWidth);
   // The extra lines are for counting pegs on a board that lies straight.
-  if (rs.auxGridOn && !board.warped) drawEvery(Math.max(2, Math.trunc(rs.auxGap)), rs.auxColor, rs.auxWidth);
+  if (screen.auxGridOn && !board.warped)
+    drawEvery(Math.max(2, Math.trunc(screen.auxGap)), screen.auxColor, screen.auxWidth);
 
   function drawEvery(gap: number, color: string, wanted: number): void {
     const { cols, rows } = pattern;

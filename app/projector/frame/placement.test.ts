@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ScreenSettings } from '../control/state.ts';
+import type { ScreenSettings } from '../state.ts';
 import { panTo, placement } from './placement.ts';
 
 const pattern = { grid: [], cols: 30, rows: 17 };
@@ -7,7 +7,7 @@ const pattern = { grid: [], cols: 30, rows: 17 };
 test.each([0, 90, 180, 270] as const)(
   'turned by %i°, the pattern lies in the corner it is laid into',
   (rotate) => {
-    const view = { panX: 0, panY: 0, rs: { rotate, mirror: false } as ScreenSettings };
+    const view = { panX: 0, panY: 0, screen: { rotate, mirror: false } as ScreenSettings };
     const [width, height] = rotate % 180 ? [17, 30] : [30, 17];
     for (const [left, top] of [
       [0, 0],

@@ -1,4 +1,4 @@
-import type { ProjectorPageState } from '../control/state.ts';
+import type { ProjectorPageState } from '../state.ts';
 
 /** The pattern being projected; null where no bead lies. */
 export interface ProjectedPattern {
@@ -9,11 +9,11 @@ export interface ProjectedPattern {
 
 export type Place = (x: number, y: number) => [column: number, row: number];
 
-type View = Pick<ProjectorPageState, 'panX' | 'panY' | 'rs'>;
+type View = Pick<ProjectorPageState, 'panX' | 'panY' | 'screen'>;
 
 /** The box of pegs that the turned pattern takes, with the peg under its top left corner. */
-export function turnedBox({ panX, panY, rs }: View, { cols, rows }: ProjectedPattern) {
-  const [width, height] = rs.rotate % 180 === 0 ? [cols, rows] : [rows, cols];
+export function turnedBox({ panX, panY, screen }: View, { cols, rows }: ProjectedPattern) {
+  const [width, height] = screen.rotate % 180 === 0 ? [cols, rows] : [rows, cols];
   return {
     left: Math.floor(panX + (cols - width) / 2),
     top: Math.floor(panY + (rows - height) / 2),
@@ -36,7 +36,7 @@ export function panTo(left: number, top: number, view: View, pattern: ProjectedP
  * the picture keeps its middle to the nearest whole peg, so every bead still meets a peg.
  */
 export function placement(view: View, pattern: ProjectedPattern): Place {
-  const { rotate, mirror } = view.rs;
+  const { rotate, mirror } = view.screen;
   const { cols, rows } = pattern;
   const { left, top, width } = turnedBox(view, pattern);
   const turned: Record<typeof rotate, Place> = {

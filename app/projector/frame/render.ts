@@ -1,4 +1,4 @@
-import { inCalibration, type ProjectorPageState } from '../control/state.ts';
+import { inCalibration, type ProjectorPageState } from '../state.ts';
 import { drawImageLayer } from './beads.ts';
 import { drawCalibrationOverlay } from './calibration-picture.ts';
 import { boardGeometry, FRAME_H, FRAME_W } from './geometry.ts';
@@ -14,11 +14,11 @@ export function renderFrame(
   page: ProjectorPageState,
   pattern: ProjectedPattern,
 ): void {
-  const { calib, rs } = page;
+  const { calib, screen } = page;
   const calibrating = inCalibration(page);
-  const cScale = Math.max(0.2, calib.scale / 100);
+  const boxScale = Math.max(0.2, calib.scale / 100);
   // Neither the legend nor the calibration panel may move the light, so there is always room for the legend.
-  const board = calibratedBoard(boardGeometry(calib, Math.round(LEGEND_W / cScale)), calib);
+  const board = calibratedBoard(boardGeometry(calib, Math.round(LEGEND_W / boxScale)), calib);
 
   ctx.fillStyle = '#000000'; // no light beside the board
   ctx.fillRect(0, 0, FRAME_W, FRAME_H);
@@ -31,14 +31,14 @@ export function renderFrame(
   if (calibrating) {
     drawCalibrationOverlay(ctx, board, calib);
   } else {
-    fillQuad(ctx, board, WHOLE_BOARD, rs.bgColor);
+    fillQuad(ctx, board, WHOLE_BOARD, screen.bgColor);
     strokeQuad(ctx, board, WHOLE_BOARD, 'rgba(255,255,255,0.7)', 2);
     drawImageLayer(ctx, board, page, pattern);
   }
   ctx.restore();
 
-  if (rs.legendOn && !calibrating) {
-    const width = Math.round((LEGEND_W * (rs.legendSize / 100)) / cScale);
-    drawLegend(ctx, page, Math.round((rs.legendX / 100) * (FRAME_W - width)), width, cScale);
+  if (screen.legendOn && !calibrating) {
+    const width = Math.round((LEGEND_W * (screen.legendSize / 100)) / boxScale);
+    drawLegend(ctx, page, Math.round((screen.legendX / 100) * (FRAME_W - width)), width, boxScale);
   }
 }

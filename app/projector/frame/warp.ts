@@ -1,6 +1,6 @@
 import { type Homography, mapPoint, type Point, solveHomography } from '../../shell/homography.ts';
-import type { CalibrationState } from '../control/state.ts';
 import type { ProjectorCalibration } from '../records.ts';
+import type { CalibrationState } from '../state.ts';
 import type { BoardGeometry } from './geometry.ts';
 
 /** The board as it is drawn. Its points are (u, v): (0, 0) its top left corner, (1, 1) its bottom right one. */

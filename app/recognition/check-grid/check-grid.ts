@@ -6,7 +6,7 @@ import type { Picture } from '../../shell/picture.ts';
 import { services } from '../../shell/services.ts';
 import type { RecognitionResult } from '../answer.ts';
 import { markRecognitionTiming } from '../bridge.ts';
-import { beadsToCheck } from '../colour-check/model.ts';
+import { beadsToCheck } from '../check-beads.ts';
 import { chartPicture, recognition } from '../session.ts';
 import { drawLatticeCheck } from './draw.ts';
 
@@ -53,7 +53,7 @@ function infoText(result: RecognitionResult): string {
 
 function pendingCells({ canReviewPartial, unreadN = 0 }: RecognitionResult): number {
   if (canReviewPartial !== true) return 0;
-  return isApplied ? beadsToCheck().filter((bead) => bead.unread).length : unreadN;
+  return isApplied ? beadsToCheck().filter(({ unread }) => unread).length : unreadN;
 }
 
 async function loadChart(result: RecognitionResult): Promise<void> {

@@ -2,7 +2,7 @@ import { codeKey } from '../../../lane/colour/codes.ts';
 import { cornersOf, mapPoint, solveHomography } from '../../shell/homography.ts';
 import { type Picture, pictureSize } from '../../shell/picture.ts';
 import type { RecognitionResult } from '../answer.ts';
-import { codeColor } from '../build-pattern.ts';
+import { codeColour } from '../build-pattern.ts';
 import { placesOf } from '../lattice.ts';
 import { placePicture } from './place-picture.ts';
 
@@ -66,7 +66,7 @@ function fillCells(
   context.globalAlpha = 0.65;
   grid.forEach((code, cell) => {
     if (!code) return;
-    context.fillStyle = codeColor(codeKey(code));
+    context.fillStyle = codeColour(codeKey(code));
     traceCells(context, place, cell % cols, Math.floor(cell / cols), 1, 1);
     context.fill();
   });

@@ -3,7 +3,7 @@ import { codeKey } from '../../../lane/colour/codes.ts';
 import { groupBy } from '../../../lane/math/group.ts';
 import { MARD_PALETTE } from '../../pattern/palettes.ts';
 import type { Bead, PaletteEntry } from '../../pattern/types.ts';
-import { beadColor, byId, onPress } from '../../shell/dom.ts';
+import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
 import { colourCheck } from './state.ts';
@@ -20,11 +20,11 @@ const searchField = () => byId('ccAssignSearch', HTMLInputElement);
 
 /** Offers every code that charts are printed in, whatever photos are converted to, for the selected beads. */
 export function openAssignSheet(): void {
-  if (colourCheck.sel.size === 0) {
+  if (colourCheck.selected.size === 0) {
     myToast('请先选珠子');
     return;
   }
-  byId('ccAssignTitle', HTMLElement).textContent = `为已选 ${colourCheck.sel.size} 颗改色号`;
+  byId('ccAssignTitle', HTMLElement).textContent = `为已选 ${colourCheck.selected.size} 颗改色号`;
   activeLetter = '';
   searchField().value = '';
   show();
@@ -46,13 +46,13 @@ function coloursByLetter(): { letter: string; colors: PaletteEntry[] }[] {
 }
 
 const cell = (bead: Bead) => html`
-  <button @click=${() => pick(bead)}><span class="bead" style=${beadColor(bead.hex)}></span>${bead.name}</button>`;
+  <button @click=${() => pick(bead)}><span class="bead" style=${beadColour(bead.hex)}></span>${bead.name}</button>`;
 
 function mainLayer() {
   const letterRow = ({ letter, colors }: { letter: string; colors: PaletteEntry[] }) => html`
     <button class="row" @click=${() => openLetter(letter)}>
       <b>${letter}</b>
-      ${colors.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${beadColor(hex)}></span>`)}
+      ${colors.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${beadColour(hex)}></span>`)}
       <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
     </button>`;
   return html`

@@ -1,6 +1,6 @@
 import { applyReading } from '../apply.ts';
 import { recognition } from '../session.ts';
-import { openColorCheck } from './colour-check.ts';
+import { openColourCheck } from './colour-check.ts';
 
 const SIDE = 160;
 const PITCH = 18;
@@ -26,7 +26,7 @@ export async function measure() {
     pitchX: PITCH,
     pitchY: PITCH,
   });
-  openColorCheck();
+  openColourCheck();
   await nextFrame();
   await nextFrame();
   const opened = performance.now() - started;

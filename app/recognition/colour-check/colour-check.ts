@@ -6,26 +6,17 @@ import { canUndo, undo } from '../../canvas/undo.ts';
 import { saveDrawing } from '../../drawings/save.ts';
 import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
-import { beadColor, byId, onPress } from '../../shell/dom.ts';
+import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { afterDrawing } from '../../shell/pace.ts';
 import { services } from '../../shell/services.ts';
 import { markRecognitionTiming } from '../bridge.ts';
+import { BLANK, beadsToCheck, UNREAD } from '../check-beads.ts';
 import { rememberPrediction, sendCorrections } from '../feedback/feedback.ts';
 import { recognition } from '../session.ts';
 import { closeAssignLayer, openAssignSheet, startAssignSheet } from './assign.ts';
-import {
-  BLANK,
-  beadsToCheck,
-  type CheckBucket,
-  firstToCheck,
-  infoText,
-  isChangedBy,
-  printedText,
-  replaceBeads,
-  UNREAD,
-} from './model.ts';
+import { type CheckBucket, firstToCheck, infoText, isChangedBy, printedText, replaceBeads } from './model.ts';
 import { activeBeads, colourCheck, currentBuckets } from './state.ts';
 import { chartSize, useChart } from './thumbnails.ts';
 import { renderTiles, showSelection, startTiles } from './tiles.ts';
@@ -33,18 +24,18 @@ import { renderTiles, showSelection, startTiles } from './tiles.ts';
 let road: { back(): void };
 
 /** Opens the review of the current pattern, bead by bead, against what the chart's legend declares. */
-export function openColorCheck(): void {
+export function openColourCheck(): void {
   const pattern = editor.currentPixelData;
   if (!pattern) return;
   colourCheck.beads = beadsToCheck();
   rememberPrediction(pattern, colourCheck.beads);
   useChart(pattern.chart ?? null, renderTiles);
   colourCheck.activeKey = firstToCheck(currentBuckets())?.key ?? '';
-  colourCheck.sel.clear();
-  colourCheck.mru = [];
+  colourCheck.selected.clear();
+  colourCheck.recent = [];
   setPaint(false);
   openLayer('colorCheckPage');
-  renderColorCheck();
+  renderColourCheck();
   markRecognitionTiming('reviewActive');
   if (recognition.applied?.prepareMode !== 'local_lane') return;
   afterDrawing(() => {
@@ -52,7 +43,7 @@ export function openColorCheck(): void {
   });
 }
 
-function renderColorCheck(): void {
+function renderColourCheck(): void {
   const buckets = currentBuckets();
   const active = buckets.find(({ key }) => key === colourCheck.activeKey);
   byId('ccInfo', HTMLElement).textContent = infoText(buckets, recognition.expected, recognition.unverified);
@@ -79,7 +70,7 @@ const DARK_PRINT_FROM = 140;
 
 function bucketItem({ key, hex, label, tone }: CheckBucket) {
   const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
-  const style = kind === 'full' && hex ? `${beadColor(hex)};color:${inkOn(hex, DARK_PRINT_FROM)}` : nothing;
+  const style = kind === 'full' && hex ? `${beadColour(hex)};color:${inkOn(hex, DARK_PRINT_FROM)}` : nothing;
   return html`
     <button class="bucket ${tone} ${key === colourCheck.activeKey ? 'on' : ''}" @click=${() => selectBucket(key)}>
       <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}
@@ -88,12 +79,12 @@ function bucketItem({ key, hex, label, tone }: CheckBucket) {
 
 function quickChips(buckets: CheckBucket[]) {
   const codes = buckets.filter(({ key }) => key !== BLANK && key !== UNREAD);
-  const recent = colourCheck.mru.flatMap((code) => codes.find(({ key }) => key === code) ?? []);
+  const recent = colourCheck.recent.flatMap((code) => codes.find(({ key }) => key === code) ?? []);
   const chip = ({ key, hex }: CheckBucket) =>
     hex &&
     html`
       <button @click=${() => quickReplace({ name: key, hex })}>
-        <span class="bead" style=${beadColor(hex)}></span>${key.slice(0, 4)}
+        <span class="bead" style=${beadColour(hex)}></span>${key.slice(0, 4)}
       </button>`;
   return html`
     <button @click=${() => quickReplace(null)}><span class="bead checker"></span>${BLANK}</button>
@@ -101,33 +92,38 @@ function quickChips(buckets: CheckBucket[]) {
 }
 
 function quickReplace(target: Bead | null): void {
-  if (colourCheck.sel.size === 0) myToast('请先选珠子');
+  if (colourCheck.selected.size === 0) myToast('请先选珠子');
   else replaceSelected(target);
 }
 
 function selectBucket(key: string): void {
   if (key === colourCheck.activeKey) return;
   colourCheck.activeKey = key;
-  colourCheck.sel.clear();
-  renderColorCheck();
+  colourCheck.selected.clear();
+  renderColourCheck();
 }
 
 /** Gives the selected beads another code, or empties them. */
 function replaceSelected(target: Bead | null): void {
-  const changing = activeBeads().filter((bead) => colourCheck.sel.has(bead.id) && isChangedBy(bead, target));
+  const changing = activeBeads().filter(
+    (bead) => colourCheck.selected.has(bead.id) && isChangedBy(bead, target),
+  );
   if (changing.length === 0) return;
   edit((pattern) => replaceBeads(pattern, changing, target));
   for (const bead of changing) {
     Object.assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
   }
   if (target)
-    colourCheck.mru = [target.name, ...colourCheck.mru.filter((code) => code !== target.name)].slice(0, 12);
-  colourCheck.sel.clear();
-  renderColorCheck();
+    colourCheck.recent = [target.name, ...colourCheck.recent.filter((code) => code !== target.name)].slice(
+      0,
+      12,
+    );
+  colourCheck.selected.clear();
+  renderColourCheck();
 }
 
 function selectActive(isWanted: (id: number) => boolean): void {
-  colourCheck.sel = new Set(
+  colourCheck.selected = new Set(
     activeBeads()
       .map(({ id }) => id)
       .filter(isWanted),
@@ -151,13 +147,13 @@ function finish(): void {
   sendCorrections(colourCheck.beads, chartSize());
   // Reading and correcting took its time: the pattern is kept even when its beading begins another day.
   saveDrawing();
-  closeColorCheck(false);
+  closeColourCheck(false);
   beadingRun.isFromPhoto = false;
   startBeading();
 }
 
 /** Closes the review; with `fromBack`, the lattice check opens again for the result that was applied. */
-export function closeColorCheck(fromBack: boolean): void {
+export function closeColourCheck(fromBack: boolean): void {
   closeLayer('colorCheckPage');
   closeAssignLayer();
   if (fromBack) road.back();
@@ -165,24 +161,24 @@ export function closeColorCheck(fromBack: boolean): void {
 
 export function startColourCheck(from: { back(): void }): void {
   road = from;
-  services.refreshColorCheck = () => {
+  services.refreshColourCheck = () => {
     if (!isLayerOpen('colorCheckPage')) return;
     colourCheck.beads = beadsToCheck();
-    colourCheck.sel.clear();
-    renderColorCheck();
+    colourCheck.selected.clear();
+    renderColourCheck();
   };
   services.goOnReviewing = () => {
     // What the last chart declared says nothing of this one.
     services.resetRecognition?.();
-    openColorCheck();
+    openColourCheck();
   };
   startTiles();
   startAssignSheet(replaceSelected);
-  onPress('ccBack', () => closeColorCheck(true));
+  onPress('ccBack', () => closeColourCheck(true));
   onPress('ccDone', finish);
   onPress('ccPaintBtn', () => setPaint(!colourCheck.paint));
   onPress('ccSelAll', () => selectActive(() => true));
-  onPress('ccSelInv', () => selectActive((id) => !colourCheck.sel.has(id)));
+  onPress('ccSelInv', () => selectActive((id) => !colourCheck.selected.has(id)));
   onPress('ccAssignBtn', openAssignSheet);
   onPress('ccUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
 }

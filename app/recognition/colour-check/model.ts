@@ -1,24 +1,8 @@
-import { editor } from '../../canvas/state.ts';
 import { countBead } from '../../pattern/counts.ts';
 import { markCell } from '../../pattern/edit.ts';
 import type { Bead, ColorMap, PixelData } from '../../pattern/types.ts';
-import { isUnread } from '../../pattern/unread.ts';
-import { codeColor } from '../build-pattern.ts';
-
-export const BLANK = '空';
-export const UNREAD = '?';
-
-/** One cell of the grid as the colour check sees it. */
-export interface CheckBead {
-  /** Row × columns + column. */
-  id: number;
-  x: number;
-  y: number;
-  hex: string | null;
-  /** Bead code, or the bucket of empty or unread cells. */
-  key: string;
-  unread: boolean;
-}
+import { codeColour } from '../build-pattern.ts';
+import { BLANK, type CheckBead, UNREAD } from '../check-beads.ts';
 
 export interface CheckBucket {
   key: string;
@@ -30,19 +14,6 @@ export interface CheckBucket {
   tone: 'unread' | 'diff' | 'ok' | 'pure';
 }
 
-/** The beads of the current pattern. What is unread follows from the pattern, so an undone judgement comes back. */
-export function beadsToCheck(): CheckBead[] {
-  const pattern = editor.currentPixelData;
-  if (!pattern) return [];
-  return pattern.pixelColors.flatMap((row, y) =>
-    row.map((cell, x): CheckBead => {
-      const id = y * pattern.cols + x;
-      const unread = isUnread(pattern, id);
-      return { id, x, y, hex: cell?.hex ?? null, key: cell?.name ?? (unread ? UNREAD : BLANK), unread };
-    }),
-  );
-}
-
 /** Beads by code beside what the legend declares: what needs a judgement first, then the largest differences. */
 export function bucketsOf(beads: readonly CheckBead[], expected: ReadonlyMap<string, number>): CheckBucket[] {
   const counted = new Map<string, { hex: string | null; count: number }>();
@@ -52,7 +23,7 @@ export function bucketsOf(beads: readonly CheckBead[], expected: ReadonlyMap<str
     else counted.set(key, { hex, count: 1 });
   }
   for (const code of expected.keys()) {
-    if (!counted.has(code)) counted.set(code, { hex: codeColor(code), count: 0 });
+    if (!counted.has(code)) counted.set(code, { hex: codeColour(code), count: 0 });
   }
   const buckets = [...counted].map(([key, { hex, count }]) => ({
     key,

@@ -1,15 +1,16 @@
+import type { CheckBead } from '../check-beads.ts';
 import { recognition } from '../session.ts';
-import { bucketsOf, type CheckBead, type CheckBucket } from './model.ts';
+import { bucketsOf, type CheckBucket } from './model.ts';
 
 /** What the colour check shows. The selection always lies within the active bucket. */
 export const colourCheck = {
   beads: [] as CheckBead[],
   activeKey: '',
-  sel: new Set<number>(),
+  selected: new Set<number>(),
   /** Touches select instead of scrolling. */
   paint: false,
   /** Bead codes that were given lately, newest first. */
-  mru: [] as string[],
+  recent: [] as string[],
 };
 
 export const currentBuckets = (): CheckBucket[] => bucketsOf(colourCheck.beads, recognition.expected);

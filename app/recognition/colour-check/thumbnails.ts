@@ -1,8 +1,8 @@
 import type { ChartSource } from '../../pattern/types.ts';
 import { boundsOf, cornersOf, mapPoint } from '../../shell/homography.ts';
 import { type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
+import type { CheckBead } from '../check-beads.ts';
 import { chartPicture } from '../session.ts';
-import type { CheckBead } from './model.ts';
 
 const SIDE = 80;
 

@@ -1,7 +1,7 @@
 import { clamp } from '../../shell/clamp.ts';
 import { byId } from '../../shell/dom.ts';
 import type { Point } from '../../shell/homography.ts';
-import type { CheckBead } from './model.ts';
+import type { CheckBead } from '../check-beads.ts';
 import { activeBeads, colourCheck } from './state.ts';
 import { hasChart, thumbnailOf } from './thumbnails.ts';
 
@@ -57,19 +57,19 @@ function tileOf({ id, hex }: CheckBead): HTMLElement {
 
 /** Shows which beads are selected, and what can be done with them. */
 export function showSelection(): void {
-  for (const [id, tile] of tiles) tile.classList.toggle('sel', colourCheck.sel.has(id));
+  for (const [id, tile] of tiles) tile.classList.toggle('sel', colourCheck.selected.has(id));
   showCount();
 }
 
 function showCount(): void {
   byId('ccSelCount', HTMLElement).textContent =
-    colourCheck.sel.size > 0 ? `已选 ${colourCheck.sel.size} 颗` : '';
-  byId('ccQuick', HTMLElement).classList.toggle('off', colourCheck.sel.size === 0);
+    colourCheck.selected.size > 0 ? `已选 ${colourCheck.selected.size} 颗` : '';
+  byId('ccQuick', HTMLElement).classList.toggle('off', colourCheck.selected.size === 0);
 }
 
 function select(id: number, on: boolean): void {
-  if (on) colourCheck.sel.add(id);
-  else colourCheck.sel.delete(id);
+  if (on) colourCheck.selected.add(id);
+  else colourCheck.selected.delete(id);
   tiles.get(id)?.classList.toggle('sel', on);
 }
 
@@ -98,7 +98,7 @@ function startPainting(): void {
       event.preventDefault();
       last = pointOf(event);
       const under = tileAt(last);
-      selects = under === null || !colourCheck.sel.has(under);
+      selects = under === null || !colourCheck.selected.has(under);
       paintAt(last);
       showCount();
     },
@@ -136,7 +136,7 @@ export function startTiles(): void {
   pane().addEventListener('click', (event) => {
     const tile = (event.target as Element).closest('.tile');
     if (!tile) return;
-    select(idOf(tile), !colourCheck.sel.has(idOf(tile)));
+    select(idOf(tile), !colourCheck.selected.has(idOf(tile)));
     showCount();
   });
   startPainting();

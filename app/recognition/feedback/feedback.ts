@@ -5,8 +5,8 @@ import type { Picture } from '../../shell/picture.ts';
 import { readText, writeText } from '../../shell/storage.ts';
 import { installedVersion } from '../../shell/version.ts';
 import { FeedbackReply, type RecognitionResult } from '../answer.ts';
-import type { CheckBead } from '../colour-check/model.ts';
-import type { ManualLattice, ManualRegion } from '../manual/lattice.ts';
+import type { CheckBead } from '../check-beads.ts';
+import type { ManualLattice, ManualRegion } from '../fitted-lattice.ts';
 import { recognition } from '../session.ts';
 import {
   cellFixes,

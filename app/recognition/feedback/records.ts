@@ -1,8 +1,8 @@
 import { type Picture, pictureSize } from '../../shell/picture.ts';
 import type { RecognitionResult } from '../answer.ts';
-import type { CheckBead } from '../colour-check/model.ts';
+import { BLANK, type CheckBead, UNREAD } from '../check-beads.ts';
+import { cellsIn, type ManualLattice, type ManualRegion } from '../fitted-lattice.ts';
 import { latticeOf } from '../lattice.ts';
-import { cellsIn, type ManualLattice, type ManualRegion } from '../manual/lattice.ts';
 
 /** A lattice as training records carry it: the first cell's top left corner, the pitch, and the number of cells. */
 interface RecordedGrid {
@@ -112,13 +112,13 @@ interface CellFixes {
 
 /** What the user changed since the prediction. Unread cells count as empty on both sides. */
 export function cellFixes(beads: readonly CheckBead[], predicted: ReadonlyMap<number, string>): CellFixes {
-  const plain = (key: string) => (key === '?' ? '空' : key);
+  const plain = (key: string) => (key === UNREAD ? BLANK : key);
   const known = beads.flatMap(({ id, key }) => {
     const before = predicted.get(id);
     return before === undefined ? [] : [{ id, before, key }];
   });
   return {
-    unread: known.filter(({ before }) => before === '?').map(({ id }) => id),
+    unread: known.filter(({ before }) => before === UNREAD).map(({ id }) => id),
     fixes: known
       .map(({ id, before, key }) => ({ i: id, f: plain(before), t: plain(key) }))
       .filter(({ f, t }) => f !== t),

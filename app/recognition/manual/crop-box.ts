@@ -1,5 +1,5 @@
 import { clamp } from '../../shell/clamp.ts';
-import type { Box } from './lattice.ts';
+import type { Box } from '../fitted-lattice.ts';
 
 export type Corner = 'nw' | 'ne' | 'sw' | 'se';
 

@@ -2,10 +2,10 @@ import { hideLoading, showLoading } from '../../shell/loading.ts';
 import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
 import type { FramedLegend, RecognitionResult } from '../answer.ts';
 import { sendFittedLattice } from '../feedback/feedback.ts';
+import type { Box, ManualChart, ManualLattice, ManualRegion } from '../fitted-lattice.ts';
 import type { PageReading } from '../page-reader/read.ts';
 import { recognition } from '../session.ts';
 import { forgetAlign, openAlign, reopenAlign, startAlign } from './align/align.ts';
-import type { Box, ManualChart, ManualLattice, ManualRegion } from './lattice.ts';
 import {
   closeLegendBox,
   openLegendBox,

@@ -4,8 +4,6 @@ import { askShell } from '../../shell/native.ts';
 import { pictureSize, readableCanvas } from '../../shell/picture.ts';
 import { FramedLegend, RecognitionResult } from '../answer.ts';
 import { isTrainingRefused } from '../feedback/feedback.ts';
-import { readInWorker } from '../page-reader/in-worker.ts';
-import type { PageReading } from '../page-reader/read.ts';
 import {
   type Box,
   boxOnSource,
@@ -14,7 +12,9 @@ import {
   legendLattice,
   type ManualLattice,
   type ManualRegion,
-} from './lattice.ts';
+} from '../fitted-lattice.ts';
+import { readInWorker } from '../page-reader/in-worker.ts';
+import type { PageReading } from '../page-reader/read.ts';
 
 /**
  * Who reads a chart that was aligned by hand: the cloud its legend and its cells, else the page itself. Once `signal` is

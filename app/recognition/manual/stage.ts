@@ -1,6 +1,6 @@
 import { byId } from '../../shell/dom.ts';
+import type { Box } from '../fitted-lattice.ts';
 import { type Corner, dragged } from './crop-box.ts';
-import type { Box } from './lattice.ts';
 
 /** Shows the whole chart as large as its page has room for, and answers its size in layout pixels. */
 export function fitStage(stageId: string, { width, height }: { width: number; height: number }): DOMRect {

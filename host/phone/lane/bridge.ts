@@ -4,7 +4,7 @@
  */
 import '../../../m0/native.ts';
 import { fromBase64, toBase64 } from '../../../m0/tensor.ts';
-import { readable } from '../chart-reader.ts';
+import { readable } from '../readable-picture.ts';
 
 /** In full: the lane takes shorter ones for files of its page. */
 const phone = `${location.origin}/api/phone/${location.pathname.split('/')[3]}`;

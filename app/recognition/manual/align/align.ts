@@ -3,7 +3,7 @@ import { myToast } from '../../../shell/feedback.ts';
 import type { Point } from '../../../shell/homography.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../../shell/layers.ts';
 import { pictureSize } from '../../../shell/picture.ts';
-import type { ManualChart, ManualLattice } from '../lattice.ts';
+import type { ManualChart, ManualLattice } from '../../fitted-lattice.ts';
 import { drawAlignment } from './draw.ts';
 import {
   type AlignView,

@@ -1,6 +1,6 @@
 import { byId, onPress, onSinglePress } from '../../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../../shell/layers.ts';
-import type { Box } from '../lattice.ts';
+import type { Box } from '../../fitted-lattice.ts';
 import { bindBox, fitStage, placeBox } from '../stage.ts';
 
 /** Down to the very edge, or a legend at the bottom would be cut off. */

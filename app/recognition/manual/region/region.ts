@@ -2,8 +2,8 @@ import { html, render } from 'lit-html';
 import { byId, onPress, onSinglePress } from '../../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../../shell/layers.ts';
 import { pictureSize } from '../../../shell/picture.ts';
+import type { Box, ManualLattice, ManualRegion } from '../../fitted-lattice.ts';
 import { type Lines, snapCorner, snapMoved, snapSides } from '../crop-box.ts';
-import type { Box, ManualLattice, ManualRegion } from '../lattice.ts';
 import { bindBox, fitStage, placeBox } from '../stage.ts';
 
 const FIRST_BOX: Box = { L: 8, R: 92, T: 8, B: 92 };

@@ -1,6 +1,6 @@
-import { hexToRgb } from '../../../lane/colour/lab.ts';
-import { luma } from '../../pattern/colour.ts';
-import { CRAYONS } from '../draw/paints.ts';
+import { hexToRgb } from '../../lane/colour/lab.ts';
+import { luma } from '../pattern/colour.ts';
+import { CRAYONS } from './paints.ts';
 
 interface Preset {
   name: string;

@@ -1,5 +1,5 @@
-import { hexToRgb, type Rgb } from '../../../lane/colour/lab.ts';
-import { isBright, luma } from '../../pattern/colour.ts';
+import { hexToRgb, type Rgb } from '../../lane/colour/lab.ts';
+import { isBright, luma } from '../pattern/colour.ts';
 
 export interface Paint {
   name: string;

@@ -1,9 +1,9 @@
-import { type BeadingSession, placeOnBoard } from '../../pattern/beading.ts';
-import { beadTotal } from '../../pattern/counts.ts';
-import type { BoardSize, ProjectorCalibration } from '../records.ts';
+import { type BeadingSession, placeOnBoard } from '../pattern/beading.ts';
+import { beadTotal } from '../pattern/counts.ts';
+import type { BoardSize, ProjectorCalibration } from './records.ts';
 
 /** A colour of the pattern, as a step of the beading. */
-export interface ColorStep {
+export interface ColourStep {
   hex: string;
   code: string;
   count: number;
@@ -86,7 +86,7 @@ export interface CalibrationState extends ProjectorCalibration {
   /** What the arrows move: the chosen corner, or the whole grid. */
   target: 'point' | 'pan';
   /** Position in `STEPS`, which are in cells. */
-  stepIdx: number;
+  stepIndex: number;
   pattern: 'diag' | 'stagger';
   patternColor: string;
   scatter: boolean;
@@ -100,7 +100,7 @@ const defaultCalibration = (board: number, stored: ProjectorCalibration): Calibr
   rows: 52,
   activePoint: 0,
   target: 'point',
-  stepIdx: 1,
+  stepIndex: 1,
   pattern: 'diag',
   patternColor: '#34c759',
   scatter: true,
@@ -116,19 +116,19 @@ export interface ProjectorPageState {
   showTips: boolean;
   tipsInput: string;
   activePanel: Panel | null;
-  colorList: ColorStep[];
+  colours: ColourStep[];
   sortMode: SortMode;
   /** The lit colour's position in `colorList`; -1 lights all of them. */
-  curIndex: number;
+  litIndex: number;
   totalCount: number;
   /** Colours marked as done, in lower case. */
-  doneColors: Set<string>;
+  doneColours: Set<string>;
   /** The box's light, 1 to 10. */
   brightness: number;
   /** The peg under the pattern's top left cell. */
   panX: number;
   panY: number;
-  rs: ScreenSettings;
+  screen: ScreenSettings;
   calib: CalibrationState;
 }
 
@@ -144,15 +144,15 @@ export function openingState(
     showTips: false,
     tipsInput: '',
     activePanel: null,
-    colorList: sortColors(colors, 'cur'),
+    colours: sortColours(colors, 'cur'),
     sortMode: 'cur',
-    curIndex: -1,
+    litIndex: -1,
     totalCount: beadTotal(colorMap),
-    doneColors: new Set(),
+    doneColours: new Set(),
     brightness: 10,
     panX,
     panY,
-    rs: defaultScreen(),
+    screen: defaultScreen(),
     calib: defaultCalibration(boardSize, stored),
   };
 }
@@ -161,33 +161,33 @@ export function openingState(
 export const inCalibration = ({ activePanel }: ProjectorPageState): boolean => activePanel === 'calib';
 
 /** The position `step` further in the cycle of all colours lit, first colour, …, last colour. */
-export function stepFrom({ curIndex, colorList }: ProjectorPageState, step: 1 | -1): number {
-  const positions = colorList.length + 1;
-  return ((curIndex + 1 + step + positions) % positions) - 1;
+export function stepFrom({ litIndex, colours }: ProjectorPageState, step: 1 | -1): number {
+  const positions = colours.length + 1;
+  return ((litIndex + 1 + step + positions) % positions) - 1;
 }
 
 /** The colour that is lit, and its neighbours in the cycle; none stands for all colours lit. */
-export function litColors(page: ProjectorPageState) {
-  const { colorList, curIndex } = page;
+export function litColours(page: ProjectorPageState) {
+  const { colours, litIndex } = page;
   return {
-    curColor: colorList[curIndex],
-    prevColor: colorList[stepFrom(page, -1)],
-    nextColor: colorList[stepFrom(page, 1)],
+    lit: colours[litIndex],
+    before: colours[stepFrom(page, -1)],
+    after: colours[stepFrom(page, 1)],
   };
 }
 
-export const isDone = ({ doneColors }: ProjectorPageState, hex: string): boolean =>
-  doneColors.has(hex.toLowerCase());
+export const isDone = ({ doneColours }: ProjectorPageState, hex: string): boolean =>
+  doneColours.has(hex.toLowerCase());
 
 /** The next colour to bead after the lit one, from the top again at the end; -1 when all are done. */
 export function nextUndone(page: ProjectorPageState): number {
-  const { colorList, curIndex } = page;
-  const order = colorList.map((_, i) => (curIndex + 1 + i) % colorList.length);
-  return order.find((position) => !isDone(page, colorList[position].hex)) ?? -1;
+  const { colours, litIndex } = page;
+  const order = colours.map((_, i) => (litIndex + 1 + i) % colours.length);
+  return order.find((position) => !isDone(page, colours[position].hex)) ?? -1;
 }
 
 /** Equal ones keep their order. */
-export function sortColors(list: readonly ColorStep[], mode: SortMode): ColorStep[] {
+export function sortColours(list: readonly ColourStep[], mode: SortMode): ColourStep[] {
   return [...list].sort((one, other) => {
     if (mode === 'code') return one.code.localeCompare(other.code);
     return mode === 'total-asc' ? one.count - other.count : other.count - one.count;

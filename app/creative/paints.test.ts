@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { hexToRgb } from '../../../lane/colour/lab.ts';
-import { PRESETS, shortColorLabel } from '../four-colour/colours.ts';
+import { hexToRgb } from '../../lane/colour/lab.ts';
+import { PRESETS, shortColorLabel } from './four-colours.ts';
 import { assignPaints, CRAYONS, paintName, STANDARD_PAINTS } from './paints.ts';
 
 test.each([

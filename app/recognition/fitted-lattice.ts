@@ -1,5 +1,5 @@
-import type { GridGeometry } from '../../../lane/image/types.ts';
-import { type Picture, pictureSize } from '../../shell/picture.ts';
+import type { GridGeometry } from '../../lane/image/types.ts';
+import { type Picture, pictureSize } from '../shell/picture.ts';
 
 /** A chart under manual alignment. What is measured on it is in pixels of the working copy. */
 export interface ManualChart {
