@@ -237,7 +237,7 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
     throw new Error('full');
   });
   expect(saveDrawing()).toBeNull();
-  expect(alertThere).toHaveBeenCalledWith('保存出错: full');
+  expect(alertThere).toHaveBeenCalledWith('保存出错: 浏览器存储空间不足');
   setItem.mockRestore();
   const name = saveDrawing();
   expect(loadSavedDrawings().map((drawing) => drawing.name)).toEqual([name, 'older_1']);

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { maybe } from '../shell/maybe.ts';
+import { listOf, maybe } from '../shell/lenient.ts';
 import type { NativeBridges } from '../shell/native.ts';
 
 /** Whether drawings are files of the phone. In a plain browser they lie in local storage. */
@@ -17,13 +17,7 @@ const reply = v.object({
   error: v.nullish(v.string(), ''),
   data: text,
   dataUrl: text,
-  list: v.optional(
-    v.pipe(
-      v.array(v.unknown()),
-      // An odd entry is left out, and hides no other.
-      v.transform((entries) => entries.flatMap((one) => (v.is(entry, one) ? [v.parse(entry, one)] : []))),
-    ),
-  ),
+  list: v.optional(listOf(entry)),
 });
 
 /** Asks the phone's file store. Throws when it can't be asked or answers nonsense. */

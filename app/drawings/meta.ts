@@ -2,10 +2,11 @@ import * as v from 'valibot';
 import type { CalligraphySheet, ConversionChoices, FilterKind, FilterPicture } from '../canvas/state.ts';
 import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
 import { readHex } from '../pattern/colour.ts';
+import { countBead } from '../pattern/counts.ts';
 import { MOST_CELLS } from '../pattern/shared-grid.ts';
-import type { Bead, PixelData } from '../pattern/types.ts';
+import type { Bead, ColorMap, PixelData } from '../pattern/types.ts';
 import { unreadCells } from '../pattern/unread.ts';
-import { maybe } from '../shell/maybe.ts';
+import { maybe } from '../shell/lenient.ts';
 
 export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';
 
@@ -47,6 +48,17 @@ const savedCell = (cell: unknown): Bead | null => {
   return { name: typeof name === 'string' ? name : hex, hex };
 };
 
+/** The colours in their saved order and under their saved names, but counted anew: a pattern is what lies in its cells. */
+function countColours(cells: (Bead | null)[][], saved: Record<string, { name: string }>): ColorMap {
+  const colours: ColorMap = new Map();
+  for (const [key, { name }] of Object.entries(saved)) {
+    const hex = readHex(key);
+    if (hex) colours.set(hex, { name, hex, count: 0 });
+  }
+  for (const bead of cells.flat()) if (bead) countBead(colours, bead);
+  return new Map([...colours].filter(([, { count }]) => count > 0));
+}
+
 /** Cells of a chart that nobody has read yet, and where they are seen. */
 const underReview = v.object({
   unread: v.array(v.number()),
@@ -62,7 +74,7 @@ const underReview = v.object({
 const pixelData = v.pipe(
   v.object({
     pixelColors: longList<unknown[] | null>(),
-    colorMap: v.record(v.string(), v.object({ name: v.string(), hex: v.string(), count: v.number() })),
+    colorMap: v.fallback(v.record(v.string(), v.object({ name: v.string() })), {}),
     gridW: side,
     gridH: side,
     cellSize: v.fallback(v.pipe(v.number(), v.minValue(1)), 14),
@@ -72,13 +84,15 @@ const pixelData = v.pipe(
   v.check(({ gridW, gridH }) => gridW * gridH <= MOST_CELLS),
   v.transform(({ pixelColors, colorMap, gridW: cols, gridH: rows, ...saved }): PixelData => {
     const { cellSize, blockSize, underReview } = saved;
-    const row = (gy: number) => Array.from({ length: cols }, (_, gx) => savedCell(pixelColors[gy]?.[gx]));
+    const cells = Array.from({ length: rows }, (_, gy) =>
+      Array.from({ length: cols }, (_, gx) => savedCell(pixelColors[gy]?.[gx])),
+    );
     return {
       cols,
       rows,
       cellSize,
-      pixelColors: Array.from({ length: rows }, (_, gy) => row(gy)),
-      colorMap: new Map(Object.entries(colorMap).filter(([key, { hex }]) => readHex(key) && readHex(hex))),
+      pixelColors: cells,
+      colorMap: countColours(cells, colorMap),
       ...(blockSize ? { blockSize } : {}),
       ...(underReview && {
         chart: underReview.chart,
@@ -99,14 +113,18 @@ const olderPhoto = v.pipe(
   }),
   v.transform(({ w, h, validPositions, allPixels }): FilterPicture => {
     const data = new Uint8ClampedArray(w * h * 4);
-    validPositions.forEach(([x, y], pixel) => {
-      const at = (y * w + x) * 4;
-      [data[at], data[at + 1], data[at + 2]] = allPixels[pixel];
+    validPositions.forEach((place, pixel) => {
+      const colour = allPixels[pixel];
+      if (!Array.isArray(place) || !Array.isArray(colour)) return;
+      const at = (place[1] * w + place[0]) * 4;
+      [data[at], data[at + 1], data[at + 2]] = colour;
       data[at + 3] = 255;
     });
     return { width: w, height: h, data };
   }),
 );
+
+const blockSide = v.fallback(v.pipe(v.number(), v.integer(), v.minValue(0)), 0);
 
 const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
   v: v.fallback(v.literal(1), 1),
@@ -115,8 +133,8 @@ const progress: v.GenericSchema<unknown, BeadingProgress> = v.object({
   markedCells: flags,
   timerSec: v.fallback(v.number(), 0),
   blockOn: v.fallback(v.boolean(), false),
-  blockW: v.fallback(v.number(), 0),
-  blockH: v.fallback(v.number(), 0),
+  blockW: blockSide,
+  blockH: blockSide,
   blockDir: v.fallback(v.picklist(['left', 'right']), 'left'),
   blockCurrent: v.fallback(v.number(), -1),
   blockDone: flags,

@@ -1,8 +1,8 @@
 import * as v from 'valibot';
 import { beadingRun } from '../canvas/beading-run.ts';
-import { maybe } from '../shell/maybe.ts';
+import { listOf, maybe } from '../shell/lenient.ts';
 import { createPace } from '../shell/pace.ts';
-import { readRecord, readText, removeText } from '../shell/storage.ts';
+import { changeRecord, readRecord, readText, removeText } from '../shell/storage.ts';
 import { askFiles, USE_FILE_STORAGE } from './files.ts';
 import { type DrawingMeta, plainMeta, readMeta } from './meta.ts';
 
@@ -43,7 +43,7 @@ export function loadSavedDrawings(): SavedDrawing[] {
 
 /** The same for a list that people look at: throws when the drawings can't be listed, so that nobody says there are none. */
 export function listDrawings(): SavedDrawing[] {
-  if (!USE_FILE_STORAGE) return browserDrawings();
+  if (!USE_FILE_STORAGE) return withNames(readRecord(DRAWINGS_INDEX_KEY, browserIndex) ?? []);
   const { ok, error, list = [] } = askFiles('listDrawings');
   if (!ok) throw new Error(error);
   return list.map((entry) => ({ ...entry, title: titleOf(entry.name) }));
@@ -59,7 +59,7 @@ function titleOf(name: string): string {
   return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
 }
 
-const browserIndex = v.array(
+const browserIndex = listOf(
   v.looseObject({
     name: maybe(v.string()),
     title: v.fallback(v.string(), ''),
@@ -69,15 +69,15 @@ const browserIndex = v.array(
 );
 
 /** Entries of older forms had no name; new ones come first, so their place from the end names them. */
-const browserDrawings = (): SavedDrawing[] =>
-  (readRecord(DRAWINGS_INDEX_KEY, browserIndex) ?? []).map((entry, index, all) => ({
-    ...entry,
-    name: entry.name ?? `older_${all.length - index}`,
-  }));
+const withNames = (entries: v.InferOutput<typeof browserIndex>) =>
+  entries.map((entry, index) => ({ ...entry, name: entry.name ?? `older_${entries.length - index}` }));
 
-/** Only for a plain browser. Throws when there is no room, and the old list stays. */
-function saveDrawingsToStore(list: SavedDrawing[]): void {
-  localStorage.setItem(DRAWINGS_INDEX_KEY, JSON.stringify(list));
+/** Changes the list of a plain browser. Throws when there is no room, and the old list stays. */
+function changeBrowserDrawings(change: (drawings: SavedDrawing[]) => SavedDrawing[]): void {
+  const changed = changeRecord(DRAWINGS_INDEX_KEY, browserIndex, (known) =>
+    change(withNames(known ?? [])).map((drawing) => ({ ...drawing })),
+  );
+  if (!changed) throw new Error('浏览器存储空间不足');
 }
 
 /** Null when the drawing has none that can be read. */
@@ -162,7 +162,7 @@ export function addToBrowser(ts: string, canvas: HTMLCanvasElement, meta: Drawin
     // A few photos would fill the browser's storage.
     meta: plainMeta({ ...meta, photo: undefined }),
   };
-  saveDrawingsToStore([entry, ...browserDrawings().filter(({ name }) => name !== entry.name)]);
+  changeBrowserDrawings((drawings) => [entry, ...drawings.filter(({ name }) => name !== entry.name)]);
 }
 
 /** Deletes a drawing at once; nothing happens when it is gone already. */
@@ -177,7 +177,7 @@ export function deleteDrawing(name: string): void {
         alert(`删除失败: ${error}`);
         return;
       }
-    } else saveDrawingsToStore(drawings.filter((entry) => entry !== drawing));
+    } else changeBrowserDrawings((all) => all.filter((entry) => entry.name !== name));
     const ts = drawingTs(name);
     if (ts) deleteDrawingMeta(ts);
     if (ts === beadingRun.kept?.ts) beadingRun.kept = null;

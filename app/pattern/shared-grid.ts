@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { maybe } from '../shell/maybe.ts';
+import { maybe } from '../shell/lenient.ts';
 import { getCellSize } from './cell-size.ts';
 import { readHex } from './colour.ts';
 import { countBead } from './counts.ts';

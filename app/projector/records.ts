@@ -1,5 +1,6 @@
 import * as v from 'valibot';
-import { readRecord, readText, removeText, writeRecord, writeText } from '../shell/storage.ts';
+import { listOf } from '../shell/lenient.ts';
+import { changeRecord, readRecord, readText, removeText, writeRecord, writeText } from '../shell/storage.ts';
 import type { ProjectorConnection } from './protocol.ts';
 
 const NOTIFY_URL = 'zqlt_notify_url';
@@ -75,14 +76,10 @@ const boardSchema = v.object({ cols: side, rows: side });
 export type BoardSize = v.InferOutput<typeof boardSchema>;
 
 /** The board sizes that the user has saved, in the order saved. */
-export function readSavedBoards(): BoardSize[] {
-  const stored = readRecord(BOARDS, v.array(v.unknown())) ?? [];
-  return stored.filter((board): board is BoardSize => v.is(boardSchema, board));
-}
+export const readSavedBoards = (): BoardSize[] => readRecord(BOARDS, listOf(boardSchema)) ?? [];
 
-export function writeSavedBoards(boards: BoardSize[]): void {
-  writeRecord(BOARDS, boards);
-}
+export const saveBoard = (board: BoardSize): boolean =>
+  changeRecord(BOARDS, listOf(boardSchema), (boards) => [...(boards ?? []), board]);
 
 /** Traces for support: when the page was last opened, and what was last asked of the remote. The app never reads them. */
 export function notePageOpen(): void {

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import { maybe } from '../shell/maybe.ts';
+import { maybe } from '../shell/lenient.ts';
 
 const text = maybe(v.string());
 const flag = maybe(v.boolean());

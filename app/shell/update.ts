@@ -2,7 +2,7 @@ import { html } from 'lit-html';
 import * as v from 'valibot';
 import { findById } from './dom.ts';
 import { closeMyOverlay, myToast, openSheet, sheetTitle } from './feedback.ts';
-import { maybe } from './maybe.ts';
+import { maybe } from './lenient.ts';
 import { answerNative } from './native.ts';
 import { services } from './services.ts';
 import { readText, writeText } from './storage.ts';

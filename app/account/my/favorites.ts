@@ -1,6 +1,7 @@
 import { html } from 'lit-html';
 import * as v from 'valibot';
 import { closeMyOverlay, myToast, openSheet, sheetTitle } from '../../shell/feedback.ts';
+import { listOf } from '../../shell/lenient.ts';
 import { services } from '../../shell/services.ts';
 import { changeRecord, readRecord } from '../../shell/storage.ts';
 import { openOutside } from '../outside.ts';
@@ -8,7 +9,7 @@ import { openOutside } from '../outside.ts';
 const FAVORITES = 'zqlt_favorites';
 
 const text = v.fallback(v.string(), '');
-const Favorites = v.array(v.looseObject({ title: text, emoji: text, url: text, price: text }));
+const Favorites = listOf(v.looseObject({ title: text, emoji: text, url: text, price: text }));
 type Favorite = v.InferOutput<typeof Favorites>[number];
 
 export const readFavorites = (): Favorite[] => readRecord(FAVORITES, Favorites) ?? [];

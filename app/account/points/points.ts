@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import * as v from 'valibot';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
-import { maybe } from '../../shell/maybe.ts';
+import { listOf, maybe } from '../../shell/lenient.ts';
 import { services } from '../../shell/services.ts';
 import { changeRecord, readRecord } from '../../shell/storage.ts';
 
@@ -18,7 +18,7 @@ type PointsEntry = v.InferOutput<typeof PointsEntry>;
 const PointsStore = v.looseObject({
   points: v.number(),
   /** Newest first. */
-  ledger: v.fallback(v.array(PointsEntry), []),
+  ledger: v.fallback(listOf(PointsEntry), []),
 });
 type PointsStore = v.InferOutput<typeof PointsStore>;
 

@@ -5,6 +5,7 @@ import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { isLayerOpen, openLayer } from '../../shell/layers.ts';
+import { listOf } from '../../shell/lenient.ts';
 import { services } from '../../shell/services.ts';
 import { readRecord } from '../../shell/storage.ts';
 import { openDetail } from '../detail/detail.ts';
@@ -70,7 +71,7 @@ function draw(): void {
   for (const chip of byId('cmlSorts', HTMLElement).querySelectorAll('button')) {
     chip.classList.toggle('on', chip.dataset.sort === sort);
   }
-  const chosen = chosenItems(items, theme, sort, readRecord(BLOCKED, v.array(v.string())) ?? []);
+  const chosen = chosenItems(items, theme, sort, readRecord(BLOCKED, listOf(v.string())) ?? []);
   say(chosen.length ? '' : '该分类暂无图纸');
   const fall = byId('cmlFall', HTMLElement);
   const { cards, height } = layOut(chosen, fall.clientWidth);

@@ -4,14 +4,14 @@ import emptyPicture from '../../look/art/empty.svg';
 import { byId, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
+import { listOf, maybe } from '../../shell/lenient.ts';
 import { readToken } from '../../shell/login.ts';
-import { maybe } from '../../shell/maybe.ts';
 import { services } from '../../shell/services.ts';
 
 const text = maybe(v.string());
 const UploadRow = v.object({ title: text, status: text, reviewNote: text, imgUrl: text });
 type UploadRow = v.InferOutput<typeof UploadRow>;
-const Uploads = v.object({ rows: v.array(UploadRow) });
+const Uploads = v.object({ rows: listOf(UploadRow) });
 
 const WAITING = { label: '审核中', tag: 'wait' };
 const STATES = new Map([

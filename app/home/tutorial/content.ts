@@ -1,22 +1,12 @@
 import * as v from 'valibot';
 import { GUIDE_FILE } from '../../shell/cloud.ts';
 import { fetchWithTimeout } from '../../shell/http.ts';
+import { listOf } from '../../shell/lenient.ts';
 import { parseRecord, readText, writeText } from '../../shell/storage.ts';
 
 const CACHE = 'zqlt_guide_cache_v1';
 
 const text = v.fallback(v.string(), '');
-/** A list that keeps what can be shown: one bad entry in the makers' file must not hide the others. */
-const listOf = <Schema extends v.GenericSchema>(entry: Schema) =>
-  v.pipe(
-    v.array(v.unknown()),
-    v.transform((entries) =>
-      entries.flatMap((candidate) => {
-        const result = v.safeParse(entry, candidate);
-        return result.success ? [result.output] : [];
-      }),
-    ),
-  );
 
 /** A heading ("h"), a picture ("img") or a paragraph. */
 const Block = v.object({ t: text, x: text, src: text });

@@ -6,10 +6,10 @@ import {
   type BoardSize,
   MOST_PEGS,
   readSavedBoards,
+  saveBoard,
   untouchedCalibration,
   writeAspectX,
   writeCalibration,
-  writeSavedBoards,
 } from '../records.ts';
 import { boardDims, type CalibrationState, type Direction, pointOfCorner, STEPS } from '../state.ts';
 import { chip } from './fields.ts';
@@ -39,14 +39,13 @@ function saveCurrentBoard(): void {
   // A size being typed counts too; on some phones the field keeps the focus when a button is pressed.
   (document.activeElement as HTMLElement | null)?.blur();
   const { cols, rows } = page.calib;
-  const saved = readSavedBoards();
-  if (saved.some((board) => board.cols === cols && board.rows === rows)) {
+  if (readSavedBoards().some((board) => board.cols === cols && board.rows === rows)) {
     myToast('该版型已在列表里');
     return;
   }
-  writeSavedBoards([...saved, { cols, rows }]);
+  const isSaved = saveBoard({ cols, rows });
   changed('same');
-  myToast(`已保存版型 ${cols}×${rows}`);
+  myToast(isSaved ? `已保存版型 ${cols}×${rows}` : '保存失败，手机存储空间不足');
 }
 
 /** Scale and stretch are the box's work. */
