@@ -28,6 +28,20 @@ test('two taps open one album, and whoever asked last gets its picture', async (
   expect(alerted).not.toHaveBeenCalled();
 });
 
+test('who asks while a picture is being copied gets one of their own', async () => {
+  const album = app.AlbumBridge as NonNullable<typeof app.AlbumBridge>;
+  const copying = vi.spyOn(album, 'cacheImage').mockImplementationOnce(() => {});
+  const first = vi.fn();
+  app.openAlbumPicker?.(first);
+  await choose('[alt="cat.jpg"]');
+  const [uri, copied] = await eventually(() => copying.mock.lastCall ?? expect.fail());
+  const second = pick();
+  (app[copied] as (uri: string) => void)(uri);
+  await choose('[alt="fruit.jpg"]');
+  expect(await second).toMatch(/fruit\.jpg$/);
+  expect(first).not.toHaveBeenCalled();
+});
+
 test.each([
   ['cancelled', {}, 'button', null],
   ['refused', { albumPermission: false }, null, '未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试'],

@@ -11,6 +11,8 @@ let onPickedFile: OnPicked | null = null;
 /** When the phone's picker was opened; long ago once it has answered. */
 let openedAt = Number.NEGATIVE_INFINITY;
 
+const UNREADABLE = '图片加载失败，请换一张试试';
+
 function finishPicking(uri: string | null): void {
   const onPicked = onPickedFile;
   onPickedFile = null;
@@ -38,13 +40,16 @@ async function openAlbumPicker(onPicked: OnPicked): Promise<void> {
   openedAt = performance.now();
   const uri = await askShellForText('__apSysPick', (answer) => picker.pickImage(answer));
   openedAt = Number.NEGATIVE_INFINITY;
+  const asker = onPickedFile;
   window.RecognizeBridge?.markRecognitionTiming?.('albumJs');
   if (!uri) return finishPicking(null);
   // The album's own addresses can't be read by the page, so the shell first copies the picture for the app.
   const copy = await askShellForText('__apCache', (answer) => album.cacheImage(uri, answer));
   window.RecognizeBridge?.markRecognitionTiming?.('albumCachedJs');
+  // Who asked meanwhile waits for another picture.
+  if (asker !== onPickedFile) return;
   if (copy) finishPicking(copy);
-  else failPicking('图片加载失败，请换一张试试');
+  else failPicking(UNREADABLE);
 }
 
 /**
@@ -72,5 +77,7 @@ async function uriToFile(uri: string): Promise<File | null> {
 }
 
 export function startAlbumPicker(): void {
-  answerNative('openAlbumPicker', (onPicked) => void openAlbumPicker(onPicked));
+  answerNative('openAlbumPicker', (onPicked) => {
+    openAlbumPicker(onPicked).catch(() => failPicking(UNREADABLE));
+  });
 }

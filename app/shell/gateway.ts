@@ -1,13 +1,17 @@
+import * as v from 'valibot';
 import { GATEWAY } from './cloud.ts';
+import { maybe } from './lenient.ts';
 import { readToken } from './login.ts';
 import { readText, writeText } from './storage.ts';
 
 /** What the cloud answers. Code 0 is success, 401 a login that has ended, 503 that no text messages are sent. */
-export interface GatewayReply {
-  code: number;
-  message?: string;
-  data?: unknown;
-}
+const gatewayReply = v.object({
+  code: v.number(),
+  message: maybe(v.string()),
+  data: v.optional(v.unknown()),
+});
+
+export type GatewayReply = v.InferOutput<typeof gatewayReply>;
 
 const DEVICE = 'zqlt_devid';
 const LONGEST_WAIT_MS = 12_000;
@@ -42,10 +46,10 @@ async function post(request: object, signal?: AbortSignal): Promise<GatewayReply
       body: JSON.stringify(request),
       signal: signal ?? null,
     });
-    const answer = await reply.json();
-    if (answer && typeof answer === 'object') return answer;
-  } catch {}
-  return failure('网络错误');
+    return v.parse(gatewayReply, await reply.json());
+  } catch {
+    return failure('网络错误');
+  }
 }
 
 /** Tells phones apart, also those that nobody has signed in on. */

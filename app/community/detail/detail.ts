@@ -6,6 +6,7 @@ import { GridData } from '../../pattern/shared-grid.ts';
 import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { myToast, showToast } from '../../shell/feedback.ts';
 import { communityCall } from '../../shell/gateway.ts';
+import { fetchWithTimeout } from '../../shell/http.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { ago } from '../ago.ts';
@@ -102,6 +103,8 @@ async function countBeads(item: CommunityItem): Promise<void> {
   if (detail.item?.id === item.id) drawBeads();
 }
 
+const GRID_MS = 12_000;
+
 /** What is needed of the pattern itself: from the gateway, or where that fails from its own address. */
 async function fetchGrid<Needed extends v.GenericSchema>(
   { id, dataUrl }: CommunityItem,
@@ -112,7 +115,7 @@ async function fetchGrid<Needed extends v.GenericSchema>(
   if (code === 0 && answered.success) return answered.output;
   if (!dataUrl) return null;
   try {
-    return v.parse(needed, await (await fetch(dataUrl)).json());
+    return v.parse(needed, await (await fetchWithTimeout(dataUrl, GRID_MS)).json());
   } catch {
     return null;
   }

@@ -1,4 +1,5 @@
 import { byId, onPress } from '../../shell/dom.ts';
+import { encodePicture } from '../../shell/picture.ts';
 
 const FRAME_EVERY_MS = 1000;
 
@@ -25,8 +26,8 @@ function startOrStop(): void {
 }
 
 function handOverFrame(): void {
-  const canvas = byId('pixelCanvas', HTMLCanvasElement);
-  if (isCastStarted && canvas.width) window.CastBridge?.updateFrame?.(canvas.toDataURL());
+  const frame = isCastStarted && encodePicture(byId('pixelCanvas', HTMLCanvasElement));
+  if (frame) window.CastBridge?.updateFrame?.(frame);
 }
 
 /** Shows the canvas in the browser of another screen, through a small server that the phone opens. */
