@@ -93,8 +93,8 @@ function redrawPattern(): void {
 /** Before another picture takes the canvas: drops what belonged to the last one. */
 export function beginNewPicture(): void {
   services.keepUnsavedWork?.();
-  editor.calliState = null;
-  editor.lastFilterData = null;
+  editor.sheet = null;
+  editor.filterPicture = null;
   patternCanvas().classList.remove('smooth');
 }
 

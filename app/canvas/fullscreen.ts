@@ -24,4 +24,4 @@ export function resetView(): void {
 
 export const showsSheet = (): boolean => editor.currentMode === 'calligraphy';
 
-export const showsFilterPicture = (): boolean => editor.lastFilterData !== null;
+export const showsFilterPicture = (): boolean => editor.filterPicture !== null;

@@ -17,7 +17,7 @@ export function forgetPattern(): void {
 export function resetPhotoSession(): void {
   services.keepUnsavedWork?.();
   forgetPattern();
-  Object.assign(editor, { sourceImage: null, lastFilterData: null, calliState: null });
+  Object.assign(editor, { sourceImage: null, filterPicture: null, sheet: null });
   Object.assign(patternCanvas(), { width: 0, height: 0 });
   beadingRun.session = null;
   services.resetRecognition?.();

@@ -18,7 +18,7 @@ export interface FilterPicture {
 }
 
 export type FlatKind = 'fourcolor' | 'fill';
-export type FilterKind = 'line' | 'bw' | FlatKind | 'original';
+export type Look = 'line' | 'bw' | FlatKind | 'original';
 
 /** The loaded photo in a few flat colours, to be painted one after the other. */
 interface FlatPicture {
@@ -32,7 +32,7 @@ interface FlatPicture {
 
 /** What is kept of a drawing: how it was drawn, of which photo, and its picture as it was saved. */
 export interface SavedLook {
-  look: FilterKind;
+  look: Look;
   photo: Picture | FilterPicture | null;
   colours: readonly string[];
   picture: Picture;
@@ -74,10 +74,10 @@ export const editor = {
   activePalette: [...MARD_PALETTE] as PaletteEntry[],
 
   /** The calligraphy sheet made last; null for one of which only the picture is left. */
-  calliState: null as CalligraphySheet | null,
+  sheet: null as CalligraphySheet | null,
   /** How the loaded photo is drawn. */
-  activeFilter: 'fourcolor' as FilterKind,
-  lastFilterData: null as FilterPicture | null,
+  look: 'fourcolor' as Look,
+  filterPicture: null as FilterPicture | null,
   flats: {
     fourcolor: { slots: null, colours: [...FOUR_COLORS], selected: null },
     fill: { slots: null, colours: [], selected: null },

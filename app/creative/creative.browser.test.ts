@@ -30,10 +30,10 @@ function set(selector: string, value: string): void {
 async function choosePhoto(rows: string[]): Promise<void> {
   const address = URL.createObjectURL(await drawnPicture(rows, 20));
   app.openAlbumPicker = (callback) => callback(address);
-  const before = editor.lastFilterData;
+  const before = editor.filterPicture;
   press('#dwChooseBtn');
   await eventually(() =>
-    expect([editor.lastFilterData !== before, isOpen('loadingOverlay')]).toEqual([true, false]),
+    expect([editor.filterPicture !== before, isOpen('loadingOverlay')]).toEqual([true, false]),
   );
 }
 
@@ -70,7 +70,7 @@ test('a photo is painted colour by colour, saved whole, and opens again in the c
   await eventually(() => expect([isOpen('drawPage'), colourAt(10, 10)]).toEqual([true, [255, 255, 255]]));
 
   expect(app.__appHandleBack?.()).toBe(true);
-  expect([editor.lastFilterData, document.body.className]).toEqual([null, 'home-tab revealed home-mode']);
+  expect([editor.filterPicture, document.body.className]).toEqual([null, 'home-tab revealed home-mode']);
   await restoreDrawing(saved);
   await eventually(() => expect(texts('#dwFillColors .paint')).toEqual(['铛白', '钴蓝', '象牙黑']));
   expect([colourAt(10, 10), colourAt(70, 10)]).toEqual([
@@ -118,7 +118,7 @@ test('a text becomes a sheet that follows its settings, and opens again to be ad
   await restoreDrawing(saved);
   expect(find('#calliLivePanel').checkVisibility()).toBe(true);
   set('#calliLiveSlider', '4');
-  expect([firstCellEnds(4), editor.calliState?.text]).toEqual([true, '永和九年']);
+  expect([firstCellEnds(4), editor.sheet?.text]).toEqual([true, '永和九年']);
 });
 
 test('a helper grid is saved as a sheet, and whoever leaves its page while the projector is asked stays out', async () => {

@@ -1,5 +1,5 @@
 import * as v from 'valibot';
-import type { CalligraphySheet, ConversionChoices, FilterKind, FilterPicture } from '../canvas/state.ts';
+import type { CalligraphySheet, ConversionChoices, FilterPicture, Look } from '../canvas/state.ts';
 import type { AnchorPos, BeadingProgress } from '../pattern/beading.ts';
 import { readHex } from '../pattern/colour.ts';
 import { countBead } from '../pattern/counts.ts';
@@ -13,7 +13,7 @@ export type DrawingMode = 'perler' | 'fourcolor' | 'calligraphy';
 /** What is saved beside a drawing's picture, so that its work can go on later. */
 export interface DrawingMeta {
   mode?: DrawingMode | undefined;
-  filter?: FilterKind | null | undefined;
+  filter?: Look | null | undefined;
   calliState?: CalligraphySheet | undefined;
   /** The photo that a drawing was made of, as the address of a PNG. */
   photo?: string | undefined;

@@ -54,14 +54,13 @@ function saveCanvas(message: string, draft: boolean): string | null {
 
 /** The metadata of what is being edited. */
 function extractDrawingMeta(): DrawingMeta {
-  const { activeFilter, currentMode, calliState, lastFilterData, currentPixelData, flats, conversion } =
-    editor;
-  const meta: DrawingMeta = { filter: activeFilter, mode: currentMode ?? 'perler' };
-  if (meta.mode === 'calligraphy' && calliState) meta.calliState = calliState;
-  if (activeFilter === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
-  if (lastFilterData) {
-    meta.photo = encodePicture(canvasOf(lastFilterData)) ?? undefined;
-    if (activeFilter === 'fill') meta.fillColors = flats.fill.colours;
+  const { look, currentMode, sheet, filterPicture, currentPixelData, flats, conversion } = editor;
+  const meta: DrawingMeta = { filter: look, mode: currentMode ?? 'perler' };
+  if (meta.mode === 'calligraphy' && sheet) meta.calliState = sheet;
+  if (look === 'fourcolor') meta.fourColorColors = flats.fourcolor.colours;
+  if (filterPicture) {
+    meta.photo = encodePicture(canvasOf(filterPicture)) ?? undefined;
+    if (look === 'fill') meta.fillColors = flats.fill.colours;
   }
   if (currentPixelData) Object.assign(meta, { pixelData: currentPixelData, conversion });
   return meta;

@@ -5,14 +5,16 @@ const text = maybe(v.string());
 const flag = maybe(v.boolean());
 const number = maybe(v.number());
 const count = maybe(v.pipe(v.number(), v.integer(), v.minValue(0)));
+/** No picture that a phone takes shows more readable cells in a row. */
+const side = maybe(v.pipe(v.number(), v.integer(), v.minValue(0), v.maxValue(1000)));
 
 /** What the app uses of a recogniser's answer. Recognisers are the phone's own and the cloud's, of many versions. */
 export const RecognitionResult = v.object({
   ok: flag,
   reason: text,
   message: text,
-  cols: count,
-  rows: count,
+  cols: side,
+  rows: side,
   /** Bead codes row by row; null where no bead lies or its code could not be read. */
   grid: maybe(v.array(v.nullable(v.string()))),
   filled: count,

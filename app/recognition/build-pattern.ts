@@ -33,8 +33,8 @@ export function patternOf(result: RecognitionResult, chart: ChartSource['img'] |
   return {
     pixelColors,
     colorMap,
-    cols: cols,
-    rows: rows,
+    cols,
+    rows,
     cellSize: getCellSize(Math.max(cols, rows)),
     chart: sourceOf(result, chart),
     unread: new Set(unread),

@@ -45,7 +45,7 @@ function generate(): void {
     alert(refusal);
     return;
   }
-  editor.calliState = {
+  editor.sheet = {
     text,
     dir: chosen('calliDir') as CalligraphySheet['dir'],
     ltr: chosen('calliLtr') as CalligraphySheet['ltr'],
@@ -60,8 +60,8 @@ function generate(): void {
 
 /** Draws the sheet anew after a change of its settings. */
 function redraw(): void {
-  if (!editor.calliState) return;
-  Object.assign(editor.calliState, { font: sheetSettings.font });
+  if (!editor.sheet) return;
+  Object.assign(editor.sheet, { font: sheetSettings.font });
   drawSheet('切换字体中...', finishDrawing);
 }
 
@@ -75,7 +75,7 @@ function finishDrawing(error?: Error): void {
 /** Never with an older sheet than the text on the page. */
 function enter(): void {
   const text = typedText();
-  if (!text || text !== editor.calliState?.text) {
+  if (!text || text !== editor.sheet?.text) {
     isEntryPending = true;
     generate();
   } else if (isSheetLoading()) {
@@ -101,7 +101,7 @@ export function startCalligraphy(): void {
   ]) {
     for (const radio of document.querySelectorAll(`[name=${name}]`)) {
       radio.addEventListener('change', () => {
-        if (editor.calliState) Object.assign(editor.calliState, { [field]: chosen(name) });
+        if (editor.sheet) Object.assign(editor.sheet, { [field]: chosen(name) });
         redraw();
       });
     }

@@ -18,7 +18,7 @@ export const isSheetLoading = (): boolean => isLoading;
  * never replaces it. `onDrawn` gets what went wrong, if anything did.
  */
 export function drawSheet(text: string, onDrawn: (error?: Error) => void): void {
-  const sheet = editor.calliState;
+  const sheet = editor.sheet;
   if (!sheet) return;
   const turn = ++latest;
   isLoading = true;
@@ -29,7 +29,7 @@ export function drawSheet(text: string, onDrawn: (error?: Error) => void): void 
     hideLoading();
     try {
       // It may have been turned while its font came.
-      putOnCanvas(editor.calliState ?? sheet);
+      putOnCanvas(editor.sheet ?? sheet);
     } catch (error) {
       console.warn('[calligraphy]', error);
       onDrawn(error as Error);
@@ -59,7 +59,7 @@ function putOnCanvas(sheet: CalligraphySheet): void {
 
 /** Opens a saved sheet in the editor, with the panel that adjusts it. */
 export function reopenSheet(sheet: CalligraphySheet): void {
-  editor.calliState = { ...sheet };
+  editor.sheet = { ...sheet };
   sheetSettings.font = sheet.font;
   showSettings();
   byId('calliLivePanel', HTMLElement).hidden = false;

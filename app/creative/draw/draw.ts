@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { editor, type FilterKind, type FlatKind } from '../../canvas/state.ts';
+import { editor, type FlatKind, type Look } from '../../canvas/state.ts';
 import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -32,7 +32,7 @@ export function closeDrawPage(): void {
 }
 
 function renderPage(): void {
-  const { activeFilter: look, lastFilterData: picture } = editor;
+  const { look, filterPicture: picture } = editor;
   for (const tab of byId('dwFtabs', HTMLElement).querySelectorAll('button')) {
     tab.classList.toggle('on', tab.value === look);
   }
@@ -70,7 +70,7 @@ function replaceSelected(look: FlatKind, paints: readonly Paint[]): void {
 }
 
 async function regenerate(look: FlatKind, colours?: string[]): Promise<void> {
-  if (!editor.lastFilterData) myToast('请先选择图片');
+  if (!editor.filterPicture) myToast('请先选择图片');
   else if (await divideAnew(look, colours)) myToast('已重新生成配色');
 }
 
@@ -91,7 +91,7 @@ function bindPresets(): void {
 }
 
 function enter(): void {
-  if (!editor.lastFilterData) {
+  if (!editor.filterPicture) {
     myToast('请先选择图片并生成');
     return;
   }
@@ -106,7 +106,7 @@ export function startDrawPage(): void {
   onPress('drawPageBack', goBack);
   onPress('drawEnterBtn', enter);
   onPress('dwFtabs', ({ target }) => {
-    if (target instanceof HTMLButtonElement) void switchLook(target.value as FilterKind);
+    if (target instanceof HTMLButtonElement) void switchLook(target.value as Look);
   });
   onPress('dwEmptyCard', pickFilterPicture);
   for (const button of ['dwReloadBtn', 'dwLineReload', 'dwBwReload', 'dwFillReload', 'dwOriginalReload']) {

@@ -13,16 +13,15 @@ const done = new Set<number>();
 
 /** What there is to paint; line drawings have no colours. */
 function items(): SlotColour[] {
-  const look = editor.activeFilter;
+  const { look } = editor;
   return isFlat(look) ? listColours(look) : [];
 }
 
-const current = (): number | null =>
-  isFlat(editor.activeFilter) ? editor.flats[editor.activeFilter].selected : null;
+const current = (): number | null => (isFlat(editor.look) ? editor.flats[editor.look].selected : null);
 
 /** Shows one colour alone on the phone; the projector follows when it is sent the picture again. */
 function select(slot: number | null): void {
-  if (isFlat(editor.activeFilter)) void selectColour(editor.activeFilter, slot);
+  if (isFlat(editor.look)) void selectColour(editor.look, slot);
 }
 
 /** Every painting begins with the whole picture and no colour done. */
@@ -40,7 +39,7 @@ function forgetColouring(): void {
 function renderLegend(): void {
   const all = items();
   byId('auxDrawLegend', HTMLElement).hidden = all.length === 0;
-  render(editor.activeFilter === 'fill' ? navigator(all) : all.map(chip), byId('auxDlColors', HTMLElement));
+  render(editor.look === 'fill' ? navigator(all) : all.map(chip), byId('auxDlColors', HTMLElement));
   const isAllDone = all.length > 0 && all.every(({ slot }) => done.has(slot));
   const button = byId('auxDlDone', HTMLButtonElement);
   button.textContent = isAllDone ? '已完成' : '完成';

@@ -26,7 +26,7 @@ export function startSliders(): void {
     });
     slider.addEventListener('change', () => {
       Object.assign(settings, { [key]: slider.valueAsNumber });
-      if (editor.lastFilterData) void showLook();
+      if (editor.filterPicture) void showLook();
     });
   }
   startFillCount();

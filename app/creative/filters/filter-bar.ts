@@ -1,12 +1,12 @@
 import { html, render } from 'lit-html';
 import { pickColour } from '../../canvas/colour-picker.ts';
-import { editor, type FilterKind } from '../../canvas/state.ts';
+import { editor, type Look } from '../../canvas/state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { REPLACEMENTS, shortColorLabel } from '../four-colours.ts';
 import { pickFilterPicture } from './load.ts';
 import { replaceColour, selectColour, swapMiddleColours, switchLook } from './look.ts';
 
-const LOOKS: { look: FilterKind; sign: string; label: string }[] = [
+const LOOKS: { look: Look; sign: string; label: string }[] = [
   { look: 'line', sign: '✏️', label: '线框' },
   { look: 'bw', sign: '⬛', label: '黑白' },
   { look: 'fourcolor', sign: '🎨', label: '四色' },
@@ -16,11 +16,11 @@ const LOOKS: { look: FilterKind; sign: string; label: string }[] = [
 /** Shows the drawing that is open in the editor: its look, and the colours of a four-colour one. */
 function renderFilterBar(): void {
   const tab = ({ look, sign, label }: (typeof LOOKS)[number]) => html`
-    <button class=${look === editor.activeFilter ? 'chip on' : 'chip'} @click=${() => switchLook(look)}>
+    <button class=${look === editor.look ? 'chip on' : 'chip'} @click=${() => switchLook(look)}>
       <span><span class="sign">${sign}</span>${label}</span>
     </button>`;
   render(LOOKS.map(tab), byId('filterTabs', HTMLElement));
-  byId('filterGroupRow2', HTMLElement).hidden = editor.activeFilter !== 'fourcolor';
+  byId('filterGroupRow2', HTMLElement).hidden = editor.look !== 'fourcolor';
   render(editor.flats.fourcolor.colours.map(paletteItem), byId('fourColorPaletteBar', HTMLElement));
 }
 

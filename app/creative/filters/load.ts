@@ -1,6 +1,6 @@
 import { beginNewPicture, exitPixelMode, patternCanvas, showEditor } from '../../canvas/canvas.ts';
 import { openPicture } from '../../canvas/open-picture.ts';
-import { editor, type FilterKind, type FilterPicture, type SavedLook } from '../../canvas/state.ts';
+import { editor, type FilterPicture, type Look, type SavedLook } from '../../canvas/state.ts';
 import { albumPickAsFile } from '../../shell/album-picker.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId } from '../../shell/dom.ts';
@@ -36,11 +36,11 @@ export function pickFilterPicture(): void {
   });
 }
 
-async function openInEditor(picture: FilterPicture, look: FilterKind, prepare = () => {}): Promise<void> {
+async function openInEditor(picture: FilterPicture, look: Look, prepare = () => {}): Promise<void> {
   beginNewPicture();
   exitPixelMode();
   setFilterPicture(picture);
-  editor.activeFilter = look;
+  editor.look = look;
   prepare();
   showEditor();
   byId('controlArea', HTMLElement).hidden = true;
@@ -67,7 +67,7 @@ export async function reopenLook({ look, photo: kept, colours, picture }: SavedL
 
 /** Forgets the loaded photo, with all that was made of it. */
 export function exitFilter(): void {
-  if (!editor.lastFilterData) return;
+  if (!editor.filterPicture) return;
   setFilterPicture(null);
   Object.assign(patternCanvas(), { width: 0, height: 0 });
 }

@@ -1,13 +1,7 @@
 import type { Rgb } from '../../../lane/colour/lab.ts';
 import { hexToRgb, rgbToHex } from '../../../lane/colour/lab.ts';
 import { takeCanvas } from '../../canvas/show.ts';
-import {
-  editor,
-  type FilterKind,
-  type FilterPicture,
-  type FlatKind,
-  FOUR_COLORS,
-} from '../../canvas/state.ts';
+import { editor, type FilterPicture, type FlatKind, FOUR_COLORS, type Look } from '../../canvas/state.ts';
 import { assignPaints } from '../paints.ts';
 import { type ClusterSettings, NO_SLOT, pixelsThere } from './cluster.ts';
 import { inWorker } from './in-worker.ts';
@@ -20,7 +14,7 @@ export const lookSettings = {
   fillColours: 16,
 };
 
-export const isFlat = (look: FilterKind): look is FlatKind => look === 'fourcolor' || look === 'fill';
+export const isFlat = (look: Look): look is FlatKind => look === 'fourcolor' || look === 'fill';
 
 /** The parts that are divided anew by chance; else a photo's fill picture is always the same. */
 let isFillRandom = false;
@@ -32,9 +26,9 @@ let latest = 0;
  * the canvas; screens that show the photo or its colours hear `lookChanged`.
  */
 export async function showLook(): Promise<boolean> {
-  const { lastFilterData: picture, activeFilter: look } = editor;
+  const { filterPicture: picture, look } = editor;
   const turn = ++latest;
-  const isOvertaken = () => turn !== latest || picture !== editor.lastFilterData;
+  const isOvertaken = () => turn !== latest || picture !== editor.filterPicture;
   if (picture) {
     if (isFlat(look) && !editor.flats[look].slots) {
       const { slots, centres } = await inWorker('clusterColours', picture, clusterSettings(look, picture));
@@ -61,13 +55,13 @@ function clusterSettings(look: FlatKind, picture: FilterPicture): ClusterSetting
   return { colours, rounds: 15, leastDistance: LEAST_DISTANCE, seed: isFillRandom ? null : seed };
 }
 
-function pixelsOf(picture: FilterPicture, look: FilterKind) {
+function pixelsOf(picture: FilterPicture, look: Look) {
   if (look === 'line') return inWorker('drawLines', picture, lookSettings.line);
   if (look === 'bw') return inWorker('drawGreys', picture, lookSettings.bw);
   return look === 'original' ? picture.data : flatPixels(look, editor.flats[look].selected);
 }
 
-function putOnCanvas(picture: FilterPicture, pixels: Uint8ClampedArray<ArrayBuffer>, look: FilterKind): void {
+function putOnCanvas(picture: FilterPicture, pixels: Uint8ClampedArray<ArrayBuffer>, look: Look): void {
   const context = takeCanvas(look === 'fourcolor' ? 'fourcolor' : 'perler', picture);
   context.putImageData(new ImageData(pixels, picture.width, picture.height), 0, 0);
 }
@@ -92,7 +86,7 @@ function flatPixels(look: FlatKind, selected: number | null): Uint8ClampedArray<
 
 /** Does something with the canvas while it shows the whole picture, whichever colour is being painted. */
 export function withWholePicture(action: () => void): void {
-  const { lastFilterData: picture, activeFilter: look } = editor;
+  const { filterPicture: picture, look } = editor;
   const isPartial = picture && isFlat(look) && editor.flats[look].selected !== null;
   if (isPartial) putOnCanvas(picture, flatPixels(look, null), look);
   action();
@@ -100,9 +94,9 @@ export function withWholePicture(action: () => void): void {
 }
 
 /** Draws the photo in another look. Four colours are found anew, in their first colours. */
-export async function switchLook(look: FilterKind): Promise<boolean> {
-  editor.activeFilter = look;
-  if (look === 'fourcolor' && editor.lastFilterData) resetFourColours();
+export async function switchLook(look: Look): Promise<boolean> {
+  editor.look = look;
+  if (look === 'fourcolor' && editor.filterPicture) resetFourColours();
   editor.flats.fourcolor.selected = null;
   return showLook();
 }
@@ -152,7 +146,7 @@ function resetFourColours(): void {
 
 /** Loads another photo, or none, and forgets what was made of the last one. */
 export function setFilterPicture(picture: FilterPicture | null): void {
-  editor.lastFilterData = picture;
+  editor.filterPicture = picture;
   resetFourColours();
   editor.flats.fill = { slots: null, colours: [], selected: null };
   isFillRandom = false;

@@ -82,7 +82,7 @@ function drawPreview(): void {
 }
 
 function drawSheet(): void {
-  editor.calliState = null;
+  editor.sheet = null;
   const size = { width: SHEET_WIDTH, height: Math.floor(sheetHeight(sheet())) };
   const context = takeCanvas('calligraphy', size);
   context.fillStyle = '#ffffff';
