@@ -3,7 +3,7 @@ import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, hasWatermark } from '../../cells/paper-base.ts';
-import { recognizeCells } from '../../cells/read.ts';
+import { type ChartCells, recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { softened } from '../../image/soften.ts';
@@ -11,7 +11,7 @@ import type { GridGeometry } from '../../image/types.ts';
 import type { Box } from '../../lattice/axis.ts';
 import { hasLinedPaper } from '../../lattice/edges/lined-box.ts';
 import { cutOut, gridOf } from '../../lattice/geometry.ts';
-import { chipStripFind } from '../../legend/chips/find-strip.ts';
+import { type ChipStrip, chipStripFind } from '../../legend/chips/find-strip.ts';
 import { mergeStripRows } from '../../legend/chips/merge-strips.ts';
 import { clearlyNamed } from '../../legend/chips/named.ts';
 import { refuse } from '../assemble.ts';
@@ -19,58 +19,23 @@ import type { RecognitionRun, RunGrid } from '../state.ts';
 import { closeUp } from './close-up.ts';
 import { withoutLegend } from './without-legend.ts';
 
-/** Softening a picture leaves nothing of codes in smaller cells. */
-const SOFTENED = 22;
-
 /** Reads a code in every cell of the lattice, and cuts off a legend that the lattice ran on into. */
 export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise<void> {
-  const { sessions, picture, grid, given, marks } = run;
+  const { picture, grid, marks } = run;
   if (marks.grid) return;
-  const { isSure, isAgreed, rulerFixed, rocrFixed } = grid.loc;
-  // On a photograph, moiré in empty cells looks like a ruler's print.
-  const isLined = isAgreed && picture.taken !== null;
-  const isSettled = given || isSure || isLined || rulerFixed || rocrFixed || !ctx.setting('TOP_RULER_TRIM');
+  const isSettled = isSizeSettled(ctx, run);
   const doubtful = isSettled ? NO_LINES : linesAround(run);
   // On a photograph any paper is as tinted as that of charts with a watermark, and black cells may lie around the chart.
   const paper = ctx.setting('WM_GATE') && !picture.taken ? estimatePaperBase(picture, grid.loc) : null;
   grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
   const { chips, ...route } = routeByChips(ctx, run);
   const found = grid.loc;
-  const loc = widen(found, doubtful);
-  grid.loc = loc;
-  const { image, on } = await closeUp(ctx, run, loc);
-  const cells = cropCells(image, on);
-  grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
-
-  const pitch = Math.min(on.pitchX, on.pitchY);
-  const soft = picture.taken && pitch >= SOFTENED ? softened(image) : null;
-  const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
-  const read = await recognizeCells(ctx, grid.cells, models, {
-    ...route,
-    cols: loc.cols,
-    pitch,
-    isWatermarked: grid.wm !== null,
-    isPhoto: picture.taken !== null,
-    cropCode:
-      loc.codeMargin || loc.codeDrift || loc.codeShift ? (index) => cropCode(image, on, index) : undefined,
-    cropSoft: soft ? (index) => cropCode(soft, on, index) : undefined,
-    cropLarge: (index) => cropCode(image, on, index, { size: 64 }),
-  });
+  grid.loc = widen(found, doubtful);
+  await readCells(ctx, run, route);
   if (paper) {
-    const inner = cellsInside(doubtful, loc.cols, loc.rows);
-    nameBlackBeads({ ...read, cells: grid.cells, logits: read.logitStore }, paper.base, inner);
+    const inner = cellsInside(doubtful, grid.loc.cols, grid.loc.rows);
+    nameBlackBeads({ ...grid, codes: grid.asRead }, paper.base, inner);
   }
-  Object.assign(grid, {
-    colours: read.colours,
-    asRead: read.codes,
-    filled: read.filled,
-    logits: read.logitStore,
-    asPrinted: read.asPrinted,
-    wmBlanks: read.wmBlanks,
-    edgeCleared: read.edgeCleared,
-    routed2: read.routed2,
-    routeRate: read.routeRate,
-  });
   if (!isSettled) {
     const lines = cutForeignLines(grid, doubtful);
     if (!grid.cells.length) return refuse(ctx, run, { reason: 'locate_failed' });
@@ -80,11 +45,59 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
     // Beads fill all that was added on a side: there may be more.
     if (SIDES.some((side) => doubtful[side] === MISSED && lines[side] === 0)) return cellRead(ctx, run);
   }
-  const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, {
-    codes: grid.asRead,
-    rows: grid.loc.rows,
-    chips,
+  endAboveLegend(ctx, run, chips, found);
+}
+
+/** Whether nothing is left to ask of the lines of cells around the lattice. */
+function isSizeSettled({ setting }: EngineContext, { grid, given, picture }: RecognitionRun): boolean {
+  const { isSure, isAgreed, rulerFixed, rocrFixed } = grid.loc;
+  // On a photograph, moiré in empty cells looks like a ruler's print.
+  const isLined = isAgreed && picture.taken !== null;
+  return Boolean(given || isSure || isLined || rulerFixed || rocrFixed) || !setting('TOP_RULER_TRIM');
+}
+
+/** Softening a picture leaves nothing of codes in smaller cells. */
+const SOFTENED = 22;
+
+/** Reads the lattice's cells, and keeps all that was seen in them. */
+async function readCells(
+  ctx: EngineContext,
+  run: RecognitionRun,
+  route: Pick<ChartCells, 'forceSecond' | 'fontAnchor'>,
+): Promise<void> {
+  const { sessions, picture, grid } = run;
+  const { loc } = grid;
+  const isPhoto = picture.taken !== null;
+  const { image, on } = await closeUp(ctx, run, loc);
+  const pitch = Math.min(on.pitchX, on.pitchY);
+  const soft = isPhoto && pitch >= SOFTENED ? softened(image) : null;
+  const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
+  const cells = cropCells(image, on);
+  grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
+  const { codes, logitStore, ...seen } = await recognizeCells(ctx, grid.cells, models, {
+    ...route,
+    cols: loc.cols,
+    pitch,
+    isWatermarked: grid.wm !== null,
+    isPhoto,
+    cropCode:
+      loc.codeMargin || loc.codeDrift || loc.codeShift ? (index) => cropCode(image, on, index) : undefined,
+    cropSoft: soft ? (index) => cropCode(soft, on, index) : undefined,
+    cropLarge: (index) => cropCode(image, on, index, { size: 64 }),
   });
+  Object.assign(grid, seen, { asRead: codes, logits: logitStore });
+}
+
+/** Cuts off a legend that the lattice ran on into; below a new end there may be more chips than below the one found. */
+function endAboveLegend(
+  ctx: EngineContext,
+  run: RecognitionRun,
+  chips: ChipStrip | null,
+  found: GridGeometry,
+): void {
+  const { grid, picture } = run;
+  const whole = { codes: grid.asRead, rows: grid.loc.rows, chips };
+  const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, whole);
   Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
   const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < endOf(found, found.rows);
   grid.chips = isShorter ? mergeStripRows(chips, chipStripFind(ctx, picture, { ...grid.loc, rows })) : chips;
