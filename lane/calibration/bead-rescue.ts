@@ -4,9 +4,9 @@ import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { beadLocate } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
-import { beadToLoc } from '../lattice/beads/to-lattice.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
+import { beadToLoc } from './bead-lattice.ts';
 import { readingClearness } from './reading-direction.ts';
 
 /** With a wrong pitch hardly a code can be read. To look for all beads takes long. */

@@ -1,13 +1,13 @@
-import { type EngineContext, trace } from '../../core/context.ts';
-import type { ModelSession } from '../../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { chipStripFind } from '../../legend/chips/find-strip.ts';
-import { summitBeside } from '../../math/fit.ts';
-import { type Axis, strides } from '../axis.ts';
-import { coverPicture } from '../full-lattice.ts';
-import { cutOut } from '../geometry.ts';
-import { findLargeBox } from '../gridcrop.ts';
-import { type BeadHeat, type BeadLattice, HEAT_STEP, heatAround } from './fit.ts';
+import { type EngineContext, trace } from '../core/context.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type Axis, strides } from '../lattice/axis.ts';
+import { type BeadHeat, type BeadLattice, HEAT_STEP, heatAround } from '../lattice/beads/fit.ts';
+import { coverPicture } from '../lattice/full-lattice.ts';
+import { cutOut } from '../lattice/geometry.ts';
+import { findLargeBox } from '../lattice/gridcrop.ts';
+import { chipStripFind, isChipPixel } from '../legend/chips/find-strip.ts';
+import { summitBeside } from '../math/fit.ts';
 
 /** Rows further down may already belong to a legend. */
 const SURELY_CHART = 0.65;
@@ -79,9 +79,7 @@ function lineInk({ rgb, w, h }: PixelImage, loc: GridGeometry, axis: Axis) {
     if (ink !== undefined) return ink;
     ink = 0;
     for (let across = first; across < end; across += 2) {
-      const i = (place * step + across * acrossStep) * 3;
-      const brightest = Math.max(rgb[i], rgb[i + 1], rgb[i + 2]);
-      if (brightest < 230 || brightest - Math.min(rgb[i], rgb[i + 1], rgb[i + 2]) > 15) ink++;
+      if (isChipPixel(rgb, (place * step + across * acrossStep) * 3)) ink++;
     }
     known.set(place, ink);
     return ink;
