@@ -12,6 +12,7 @@ import { recognize, recognizeOpenly } from './driver/run.ts';
 import { thinRoutePrefilter } from './driver/thin-route.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
+import type { PixelBox } from './image/pixel-box.ts';
 import type { CellPatch, GridGeometry } from './image/types.ts';
 import { buildFeatures, GC, GR } from './lattice/features.ts';
 import { gridnetAxis } from './lattice/gridnet.ts';
@@ -35,7 +36,7 @@ import { rulerOcrRead } from './rulers/four-sides.ts';
 import type { TextRulerOptions } from './rulers/ruler-run.ts';
 import { rulerGeoPP } from './rulers/text-rulers.ts';
 import { ppPairTokens } from './text/pair.ts';
-import { ppRecBatch, ppRecBox } from './text/read.ts';
+import { type BatchSessions, type NativeReader, ppRecBatch, ppRecBox, type Scale } from './text/read.ts';
 import { titleMetaRead } from './text/title-glyphs.ts';
 
 type WithoutContext<Operation> = Operation extends (ctx: EngineContext, ...rest: infer Rest) => infer Result
@@ -211,6 +212,27 @@ const legendQtyPpAuditInRow = (
     given({ nativeReadBoxes, nativeDet, nativeVision }),
   );
 
+const ppRecBoxInRow = (
+  ppRec: ModelSession,
+  vocab: readonly string[],
+  rgb: Uint8Array,
+  w: number,
+  box: PixelBox,
+  pre2x?: Scale,
+) => ppRecBox(ppRec, vocab, { rgb, w }, box, pre2x);
+
+const ppRecBatchInRow = (
+  ctx: EngineContext,
+  sessions: BatchSessions,
+  vocab: readonly string[],
+  rgb: Uint8Array,
+  w: number,
+  boxes: readonly PixelBox[],
+  scale?: Scale,
+  atOnce?: number,
+  nativeRead?: NativeReader | null,
+) => ppRecBatch(ctx, sessions, vocab, { rgb, w }, boxes, given({ scale, atOnce, nativeRead }));
+
 /** The engine's operations in the surroundings of one host. */
 export function createEngine(host: EngineHost) {
   const ctx = createContext(host);
@@ -253,8 +275,8 @@ export function createEngine(host: EngineHost) {
     titleMetaRead: bind(titleMetaReadInRow),
     rulerOcrRead: bind(rulerOcrReadInRow),
     rulerGeoPP: bind(rulerGeoPPInRow),
-    ppRecBox,
-    ppRecBatch: bind(ppRecBatch),
+    ppRecBox: ppRecBoxInRow,
+    ppRecBatch: bind(ppRecBatchInRow),
     ppPairTokens,
   };
 }

@@ -119,7 +119,7 @@ function readBoxes(
 ): Promise<OcrRead[]> {
   if (opts.readSideBoxes) return opts.readSideBoxes(boxes, side);
   if (opts.nativeReadBoxes) return opts.nativeReadBoxes(boxes);
-  return ppRecBatch(ctx, sessions, vocab, image.rgb, image.w, boxes, false, 128);
+  return ppRecBatch(ctx, sessions, vocab, image, boxes, { atOnce: 128 });
 }
 
 interface PlacedText {

@@ -1,6 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
+import type { PixelImage } from '../image/types.ts';
 import { type NativeReader, ppRecJobs, ppRecJobsFor, type ReadJob, type Scale, textWidth } from './read.ts';
 
 export const ppCropKey = ({ x0, y0, x1, y1 }: PixelBox): string => `${x0},${y0},${x1},${y1}`;
@@ -74,24 +75,29 @@ interface Request {
   reject(error: unknown): void;
 }
 
+interface CropSources {
+  /** Readings that others share. */
+  known?: Map<string, OcrRead> | undefined;
+  /** A phone's own reader of crops. */
+  nativeJobs?: ((jobs: readonly ReadJob[]) => Promise<OcrRead[]>) | undefined;
+}
+
 /** Reads boxes at several scales. What is asked for in one turn, by however many chips, is read together. */
 export function makeLegendPpReader(
   ctx: EngineContext,
   ppRec: ModelSession,
   vocab: readonly string[],
-  rgb: Uint8Array,
-  w: number,
+  image: PixelImage,
   stats: ReadStats,
-  sharedCache?: Map<string, OcrRead>,
-  nativeJobs?: (jobs: readonly ReadJob[]) => Promise<OcrRead[]>,
+  { known, nativeJobs }: CropSources = {},
 ): (boxes: readonly PixelBox[], scales: readonly Scale[]) => Promise<OcrRead[]> {
   const infer = async (jobs: ReadJob[]) => {
     const native = await nativeJobs?.(jobs).catch((error) => {
       trace(ctx, 'CHIPGRID', () => `native crop fallback ${error}`);
     });
-    return native ?? ppRecJobs(ppRec, vocab, rgb, w, jobs);
+    return native ?? ppRecJobs(ppRec, vocab, image, jobs);
   };
-  const read = makePpCropReader(jobKey, infer, stats, sharedCache);
+  const read = makePpCropReader(jobKey, infer, stats, known);
   let pending: Request[] = [];
   const flush = async () => {
     const requests = pending;

@@ -43,7 +43,7 @@ export const inputSide = (length: number, ratio: number): number =>
  * A region as the text detector takes it. It is scaled evenly and filled out with white: stretched to the input's sides,
  * its boxes would come back up to a line's height off.
  */
-export function ppDetPre(rgb: Uint8Array, w: number, h: number, T: number): DetectorInput {
+export function ppDetPre({ rgb, w, h }: PixelImage, T: number): DetectorInput {
   const ratio = enlargement(w, h, T);
   const H = inputSide(h, ratio);
   const W = inputSide(w, ratio);
@@ -85,14 +85,11 @@ function between(target: number, ratio: number, size: number): [number, number, 
   return [first, Math.min(size - 1, first + 1), place - first];
 }
 
-/** The boxes around a detector's patches of text, in pixels of the region of w0 × h0. */
+/** The boxes around a detector's patches of text, in pixels of the region. */
 export function ppDetPost(
   prob: Float32Array,
-  H: number,
-  W: number,
-  ratio: number,
-  w0: number,
-  h0: number,
+  { H, W, ratio }: DetectorInput,
+  { w, h }: Pick<PixelImage, 'w' | 'h'>,
 ): TextBox[] {
   const seen = new Uint8Array(H * W);
   const boxes: TextBox[] = [];
@@ -108,8 +105,8 @@ export function ppDetPost(
     const found = {
       x0: Math.max(0, Math.floor((box.x0 - more) / ratio)),
       y0: Math.max(0, Math.floor((box.y0 - more) / ratio)),
-      x1: Math.min(w0 - 1, Math.ceil((box.x1 + more) / ratio)),
-      y1: Math.min(h0 - 1, Math.ceil((box.y1 + more) / ratio)),
+      x1: Math.min(w - 1, Math.ceil((box.x1 + more) / ratio)),
+      y1: Math.min(h - 1, Math.ceil((box.y1 + more) / ratio)),
       score,
     };
     if (found.x1 - found.x0 >= 3 && found.y1 - found.y0 >= 3) boxes.push(found);
@@ -144,9 +141,9 @@ export async function detectText(
   }
   const [x0, y0, x1, y1] = region;
   const part = cutOut(image, x0, y0, x1 - x0, y1 - y0);
-  const { t, H, W, ratio } = ppDetPre(part.rgb, part.w, part.h, shortSide);
-  const [{ data }] = Object.values(await model.run({ x: t }));
-  return ppDetPost(data, H, W, ratio, part.w, part.h);
+  const input = ppDetPre(part, shortSide);
+  const [{ data }] = Object.values(await model.run({ x: input.t }));
+  return ppDetPost(data, input, part);
 }
 
 /** Titles are found as well with this as with far more, in a third of the time. */
@@ -167,11 +164,9 @@ export function boundedShortSide(w: number, h: number, wanted: number): number {
 /** Finds text in a band across the whole picture; boxes count from the band's first row. */
 export const boundedTextBoxes = (
   model: ModelSession,
-  rgb: Uint8Array,
-  w: number,
-  y0: number,
-  y1: number,
+  image: Pick<PixelImage, 'rgb' | 'w'>,
+  [y0, y1]: readonly [top: number, end: number],
   native?: NativeDetector,
   shortEdge = SHORT_SIDE,
 ): Promise<TextBox[]> =>
-  detectText(model, { rgb, w }, [0, y0, w, y1], boundedShortSide(w, y1 - y0, shortEdge), native);
+  detectText(model, image, [0, y0, image.w, y1], boundedShortSide(image.w, y1 - y0, shortEdge), native);

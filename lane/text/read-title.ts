@@ -34,7 +34,7 @@ export async function readTitle(
   const lines = isScreen && ppDet ? await textsAbove(ppDet, image, loc) : titleLines(image, loc, isPhoto);
   for (const words of lines) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
-    const reads = await ppRecVariants(ppRec, vocab, shown.rgb, shown.w, words, [scale]);
+    const reads = await ppRecVariants(ppRec, vocab, shown, words, [scale]);
     const text = reads
       .map((read, i) => (words[i].isGlued ? '' : ' ') + (read.conf >= 0.5 ? read.text : ''))
       .join('');

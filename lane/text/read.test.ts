@@ -19,16 +19,9 @@ test('chips that ask in the same turn are read together, each crop once', async 
   const readAll = async (jobs: readonly { box: { x0: number } }[]) =>
     jobs.map(({ box }) => ({ text: String(box.x0), conf: 1 }));
   const model = { run: () => Promise.reject(new Error('not needed')) };
-  const read = makeLegendPpReader(
-    testContext(),
-    model,
-    VOCAB,
-    new Uint8Array(),
-    0,
-    stats,
-    undefined,
-    readAll,
-  );
+  const read = makeLegendPpReader(testContext(), model, VOCAB, { rgb: new Uint8Array(), w: 0, h: 0 }, stats, {
+    nativeJobs: readAll,
+  });
   const box = (x0: number) => ({ x0, x1: x0 + 9, y0: 0, y1: 9 });
   const [first, second] = await Promise.all([read([box(1)], [true, false]), read([box(2), box(1)], [2])]);
   expect([first, second].map((reads) => reads.map(({ text }) => text))).toEqual([

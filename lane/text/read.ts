@@ -1,6 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { FloatTensor, ModelSession, ModelSessions, OcrRead } from '../core/sessions.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
+import type { PixelImage } from '../image/types.ts';
 
 const ROWS = 48;
 const COLUMNS = 320;
@@ -10,12 +11,14 @@ const FEWEST_COLUMNS = 160;
 /** How much a crop is enlarged before it is read: true is twice, false not at all. */
 export type Scale = boolean | number;
 
+/** The pixels that texts are cut from. */
+type Raster = Pick<PixelImage, 'rgb' | 'w'>;
+
 /** One reading of one box, perhaps in another picture than the reader's. */
 export interface ReadJob {
   box: PixelBox;
   scale: Scale;
-  raster?: Uint8Array;
-  width?: number;
+  from?: Raster;
 }
 
 /** A phone's own reader of boxes in the working picture; `scales` enlarges each box by a factor of its own. */
@@ -61,36 +64,38 @@ export function ppCtcDecode(vocab: readonly string[], data: Float32Array, T: num
 }
 
 export interface Crop {
-  src: Uint8Array;
-  sw: number;
+  from: Raster;
   box: PixelBox;
 }
 
 /** A crop as it is read: in its picture, or enlarged in one of its own. */
-export function ppRecBoxInput(rgb: Uint8Array, w: number, bx: PixelBox, pre2x: Scale): Crop {
-  const factor = pre2x === true ? 2 : Number(pre2x);
-  if (!(factor >= 2)) return { src: rgb, sw: w, box: bx };
-  const width = bx.x1 - bx.x0 + 1;
-  const height = bx.y1 - bx.y0 + 1;
-  const sw = width * factor;
-  const src = new Uint8Array(sw * height * factor * 3);
+export function ppRecBoxInput(image: Raster, box: PixelBox, scale: Scale): Crop {
+  const factor = scale === true ? 2 : Number(scale);
+  if (!(factor >= 2)) return { from: image, box };
+  const { rgb, w } = image;
+  const { w: width, h: height } = boxSize(box);
+  const columns = width * factor;
+  const enlarged = new Uint8Array(columns * height * factor * 3);
   for (let y = 0; y < height * factor; y++) {
     const y0 = Math.floor(y / factor);
     const dy = y / factor - y0;
-    const rows = [y0, Math.min(height - 1, y0 + 1)].map((row) => (bx.y0 + row) * w);
-    for (let x = 0; x < sw; x++) {
+    const rows = [y0, Math.min(height - 1, y0 + 1)].map((row) => (box.y0 + row) * w);
+    for (let x = 0; x < columns; x++) {
       const x0 = Math.floor(x / factor);
       const dx = x / factor - x0;
-      const [left, right] = [bx.x0 + x0, bx.x0 + Math.min(width - 1, x0 + 1)];
+      const [left, right] = [box.x0 + x0, box.x0 + Math.min(width - 1, x0 + 1)];
       for (let channel = 0; channel < 3; channel++) {
         const [above, below] = rows.map(
           (row) => rgb[(row + left) * 3 + channel] * (1 - dx) + rgb[(row + right) * 3 + channel] * dx,
         );
-        src[(y * sw + x) * 3 + channel] = Math.round(above * (1 - dy) + below * dy);
+        enlarged[(y * columns + x) * 3 + channel] = Math.round(above * (1 - dy) + below * dy);
       }
     }
   }
-  return { src, sw, box: { x0: 0, y0: 0, x1: sw - 1, y1: height * factor - 1 } };
+  return {
+    from: { rgb: enlarged, w: columns },
+    box: { x0: 0, y0: 0, x1: columns - 1, y1: height * factor - 1 },
+  };
 }
 
 /** Columns that a crop takes once it is 48 rows high. */
@@ -99,36 +104,31 @@ export const textWidth = ({ x0, x1, y0, y1 }: PixelBox): number =>
 
 /** Writes a crop as the text model takes it; longer texts than it has `room` for are squeezed. */
 export function ppRecPreData(
-  src: Uint8Array,
-  sw: number,
-  box: PixelBox,
+  { from: { rgb, w }, box }: Crop,
   out: Float32Array,
   offset: number,
   room = COLUMNS,
 ): void {
   const columns = Math.min(room, textWidth(box));
-  const width = box.x1 - box.x0 + 1;
-  const height = box.y1 - box.y0 + 1;
+  const { w: width, h: height } = boxSize(box);
   for (let y = 0; y < ROWS; y++) {
-    const row = (box.y0 + Math.floor(((y + 0.5) * height) / ROWS)) * sw;
+    const row = (box.y0 + Math.floor(((y + 0.5) * height) / ROWS)) * w;
     for (let x = 0; x < columns; x++) {
       const from = (row + box.x0 + Math.floor(((x + 0.5) * width) / columns)) * 3;
       const to = offset + y * room + x;
       for (let channel = 0; channel < 3; channel++) {
-        out[to + channel * ROWS * room] = src[from + channel] / 127.5 - 1;
+        out[to + channel * ROWS * room] = rgb[from + channel] / 127.5 - 1;
       }
     }
   }
 }
 
-export function ppRecPre(rgb: Uint8Array, w: number, box: PixelBox): FloatTensor {
-  return blocksOf([{ src: rgb, sw: w, box }]);
-}
+export const ppRecPre = (crop: Crop): FloatTensor => blocksOf([crop]);
 
 function blocksOf(crops: readonly Crop[], columns = COLUMNS): FloatTensor {
   const block = 3 * ROWS * columns;
   const data = new Float32Array(crops.length * block);
-  for (const [i, { src, sw, box }] of crops.entries()) ppRecPreData(src, sw, box, data, i * block, columns);
+  for (const [i, crop] of crops.entries()) ppRecPreData(crop, data, i * block, columns);
   return { data, dims: [crops.length, 3, ROWS, columns] };
 }
 
@@ -162,12 +162,11 @@ async function readBlocks(
 export async function ppRecBox(
   ppRec: ModelSession,
   vocab: readonly string[],
-  rgb: Uint8Array,
-  w: number,
-  bx: PixelBox,
-  pre2x: Scale = false,
+  image: Raster,
+  box: PixelBox,
+  scale: Scale = false,
 ): Promise<OcrRead> {
-  const crop = ppRecBoxInput(rgb, w, bx, pre2x);
+  const crop = ppRecBoxInput(image, box, scale);
   if (ppRec.runCtc) return ppRec.runCtc(blocksOf([crop]));
   const [read] = await readBlocks(ppRec, vocab, [crop]);
   return read;
@@ -192,17 +191,21 @@ export type TextSessions = BatchSessions & Pick<ModelSessions, 'ppDet' | 'ppDict
 const LARGEST_BATCH = 128;
 const LARGEST_NATIVE_BATCH = 48;
 
+interface BatchOptions {
+  scale?: Scale;
+  /** How many boxes are read together. */
+  atOnce?: number;
+  nativeRead?: NativeReader | undefined;
+}
+
 /** Reads many boxes, in chunks; one answer per box, in their order. */
 export async function ppRecBatch(
   ctx: EngineContext,
   sessions: BatchSessions,
   vocab: readonly string[],
-  rgb: Uint8Array,
-  w: number,
+  image: Raster,
   boxes: readonly PixelBox[],
-  pre2x: Scale = false,
-  chunkSize = 8,
-  nativeRead?: NativeReader,
+  { scale = false, atOnce = 8, nativeRead }: BatchOptions = {},
 ): Promise<OcrRead[]> {
   if (!boxes.length) return [];
   const batched = await batchReader(ctx, sessions);
@@ -210,19 +213,19 @@ export async function ppRecBatch(
   if (!model) throw new Error('no text model');
   const reads: OcrRead[] = [];
   if (!batched || boxes.length === 1) {
-    for (const box of boxes) reads.push(await ppRecBox(model, vocab, rgb, w, box, pre2x));
+    for (const box of boxes) reads.push(await ppRecBox(model, vocab, image, box, scale));
     return reads;
   }
-  const size = Math.max(1, Math.min(LARGEST_BATCH, chunkSize));
+  const size = Math.max(1, Math.min(LARGEST_BATCH, atOnce));
   const chunks = Array.from({ length: Math.ceil(boxes.length / size) }, (_, i) =>
     boxes.slice(i * size, (i + 1) * size),
   );
-  if (!pre2x && nativeRead && model.handle && Math.min(size, boxes.length) <= LARGEST_NATIVE_BATCH) {
+  if (!scale && nativeRead && model.handle && Math.min(size, boxes.length) <= LARGEST_NATIVE_BATCH) {
     const native = await readNatively(nativeRead, model.handle, chunks).catch(() => null);
     if (native) return native;
   }
   for (const chunk of chunks) {
-    const crops = chunk.map((box) => ppRecBoxInput(rgb, w, box, pre2x));
+    const crops = chunk.map((box) => ppRecBoxInput(image, box, scale));
     reads.push(...(await readBlocks(model, vocab, crops)));
   }
   return reads;
@@ -244,23 +247,20 @@ export const ppRecJobsFor = (boxes: readonly PixelBox[], scales: readonly Scale[
 
 const JOBS_AT_ONCE = 32;
 
-/** Reads jobs together, or one by one where that fails or isn't wanted. */
+/** Reads jobs together, or one by one where that fails. */
 export async function ppRecJobs(
   ppRec: ModelSession,
   vocab: readonly string[],
-  rgb: Uint8Array,
-  w: number,
-  variants: readonly ReadJob[],
-  allowBatch = true,
+  image: Raster,
+  jobs: readonly ReadJob[],
 ): Promise<OcrRead[]> {
-  const source = ({ raster = rgb, width = w }: ReadJob) => [raster, width] as const;
-  if (allowBatch && variants.length >= 2) {
+  if (jobs.length >= 2) {
     try {
       const reads: OcrRead[] = [];
-      for (let start = 0; start < variants.length; start += JOBS_AT_ONCE) {
-        const crops = variants
+      for (let start = 0; start < jobs.length; start += JOBS_AT_ONCE) {
+        const crops = jobs
           .slice(start, start + JOBS_AT_ONCE)
-          .map((job) => ppRecBoxInput(...source(job), job.box, job.scale));
+          .map(({ from = image, box, scale }) => ppRecBoxInput(from, box, scale));
         reads.push(...(await readBlocks(ppRec, vocab, crops)));
       }
       return reads;
@@ -269,15 +269,14 @@ export async function ppRecJobs(
     }
   }
   const reads: OcrRead[] = [];
-  for (const job of variants) reads.push(await ppRecBox(ppRec, vocab, ...source(job), job.box, job.scale));
+  for (const { from = image, box, scale } of jobs) reads.push(await ppRecBox(ppRec, vocab, from, box, scale));
   return reads;
 }
 
 export const ppRecVariants = (
   ppRec: ModelSession,
   vocab: readonly string[],
-  rgb: Uint8Array,
-  w: number,
+  image: Raster,
   boxes: readonly PixelBox[],
   scales: readonly Scale[],
-): Promise<OcrRead[]> => ppRecJobs(ppRec, vocab, rgb, w, ppRecJobsFor(boxes, scales));
+): Promise<OcrRead[]> => ppRecJobs(ppRec, vocab, image, ppRecJobsFor(boxes, scales));

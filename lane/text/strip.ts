@@ -1,5 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, OcrRead } from '../core/sessions.ts';
+import type { PixelImage } from '../image/types.ts';
 import {
   detectText,
   enlargement,
@@ -25,6 +26,13 @@ export interface StripTiming {
   recMs?: number;
 }
 
+interface StripModels {
+  ppDet: ModelSession;
+  ppRec: ModelSession;
+  /** What the second one's classes stand for. */
+  vocab: readonly string[];
+}
+
 export interface StripReaders {
   nativeRec?: (boxes: readonly TextBox[]) => Promise<(OcrRead | undefined)[]>;
   nativeDet?: NativeDetector;
@@ -33,21 +41,17 @@ export interface StripReaders {
 /** Finds and reads every text of a strip, such as the legend below a grid, from the top down. */
 export async function ppOcrStrip(
   ctx: EngineContext,
-  ppDet: ModelSession,
-  ppRec: ModelSession,
-  vocab: readonly string[],
-  rgb: Uint8Array,
-  w: number,
-  h: number,
+  { ppDet, ppRec, vocab }: StripModels,
+  image: PixelImage,
   { nativeRec, nativeDet }: StripReaders = {},
   timing: StripTiming = {},
 ): Promise<Token[]> {
   const start = ctx.host.now();
-  const boxes = await detectInStrip(ctx, ppDet, { rgb, w, h }, nativeDet);
+  const boxes = await detectInStrip(ctx, ppDet, image, nativeDet);
   const detected = ctx.host.now();
   const reads: (OcrRead | undefined)[] = nativeRec
     ? await nativeRec(boxes)
-    : await ppRecVariants(ppRec, vocab, rgb, w, boxes, [false]);
+    : await ppRecVariants(ppRec, vocab, image, boxes, [false]);
   Object.assign(timing, {
     detMs: detected - start,
     detBoxes: boxes.length,
@@ -64,7 +68,7 @@ export async function ppOcrStrip(
 async function detectInStrip(
   { setting }: EngineContext,
   model: ModelSession,
-  image: { rgb: Uint8Array; w: number; h: number },
+  image: PixelImage,
   native?: NativeDetector,
 ): Promise<TextBox[]> {
   const { w, h } = image;

@@ -1,7 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions, OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { boundedTextBoxes, type NativeDetector, type Region } from './detect.ts';
 import { type BatchSessions, ppRecBatch } from './read.ts';
 
@@ -42,21 +42,20 @@ interface Piece {
 export async function titleSpecOcr(
   ctx: EngineContext,
   sessions: BatchSessions & Pick<ModelSessions, 'ppDet'>,
-  rgb: Uint8Array,
-  w: number,
-  h: number,
+  image: PixelImage,
   vocab: readonly string[],
   readers: TitleReaders = {},
 ): Promise<TitleSpec | null> {
   // A chart without a title must not show the last one's.
   ctx.host.globals.__TITLE_TXT = '';
+  const { w, h } = image;
   const depth = Math.min(h, Math.round(TOP_SHARE * h));
   if (depth < LOWEST) return null;
   for (const top of bandsOf(depth, readers.grid)) {
     const band: Region = [0, top, w, top + depth];
     const text =
       (await readBySystem(ctx, band, readers)) ||
-      (await readByModels(ctx, sessions, rgb, band, vocab, readers));
+      (await readByModels(ctx, sessions, vocab, image, band, readers));
     if (text === null) continue;
     ctx.host.globals.__TITLE_TXT = text;
     const declared = specOf(text);
@@ -93,19 +92,19 @@ async function readBySystem(
 async function readByModels(
   ctx: EngineContext,
   sessions: BatchSessions & Pick<ModelSessions, 'ppDet'>,
-  rgb: Uint8Array,
-  [, y0, w, y1]: Region,
   vocab: readonly string[],
+  image: PixelImage,
+  [, y0, , y1]: Region,
   { nativeRecBatch, nativeDet, grid }: TitleReaders,
 ): Promise<string | null> {
   if (!sessions.ppDet) return null;
-  const texts = await boundedTextBoxes(sessions.ppDet, rgb, w, y0, y1, nativeDet);
+  const texts = await boundedTextBoxes(sessions.ppDet, image, [y0, y1], nativeDet);
   const found = texts.map((box) => ({ ...box, y0: box.y0 + y0, y1: box.y1 + y0 }));
   const boxes = grid ? found.filter((box) => !isOfGrid(box, grid)) : found;
   if (!boxes.length) return null;
   const reads = nativeRecBatch
     ? await nativeRecBatch(boxes)
-    : await ppRecBatch(ctx, sessions, vocab, rgb, w, boxes, false, 128);
+    : await ppRecBatch(ctx, sessions, vocab, image, boxes, { atOnce: 128 });
   return joined(boxes.map(({ x0 }, i) => ({ x: x0, text: reads[i]?.text ?? '', conf: reads[i]?.conf ?? 0 })));
 }
 

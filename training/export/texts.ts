@@ -34,9 +34,9 @@ function record(
   steps: Uint8Array,
   scale: Scale,
 ): Uint8Array {
-  const crop = ppRecBoxInput(rgb, w, box, scale);
+  const crop = ppRecBoxInput({ rgb, w }, box, scale);
   const columns = Math.min(COLUMNS, textWidth(crop.box));
-  const { data } = ppRecPre(crop.src, crop.sw, crop.box);
+  const { data } = ppRecPre(crop);
   const label = [...text.replace(/ +/g, ' ').trim()].map(classIn(CHARACTERS));
   const header = 2 + LONGEST + STEPS;
   const bytes = new Uint8Array(header + 3 * ROWS * columns);

@@ -21,9 +21,10 @@ export interface BoxRequest {
 /** Reads boxes of the working picture. */
 export async function readBoxes(
   models: NativeModels,
-  { rgb, w, h }: PixelImage,
+  image: PixelImage,
   { boxes, handle, bilinear2x = false, textWidth: widest = COLUMNS, scales }: BoxRequest,
 ): Promise<OcrRead[]> {
+  const { w, h } = image;
   const crops = boxes.map(([x0, y0, x1, y1], i) => {
     const box: PixelBox = {
       x0: Math.max(0, Math.min(x0, w - 1)),
@@ -31,7 +32,7 @@ export async function readBoxes(
       x1: Math.max(0, Math.min(x1, w - 1)),
       y1: Math.max(0, Math.min(y1, h - 1)),
     };
-    const crop = ppRecBoxInput(rgb, w, box, scales?.[i] || bilinear2x);
+    const crop = ppRecBoxInput(image, box, scales?.[i] || bilinear2x);
     return { ...crop, i, columns: Math.min(widest, textWidth(crop.box)) };
   });
   const reads: OcrRead[] = [];
@@ -42,7 +43,7 @@ export async function readBoxes(
     const columns = 8 * Math.ceil(part[part.length - 1].columns / 8);
     const size = 3 * ROWS * columns;
     const data = new Float32Array(part.length * size);
-    for (const [at, { src, sw, box }] of part.entries()) ppRecPreData(src, sw, box, data, at * size, columns);
+    for (const [at, crop] of part.entries()) ppRecPreData(crop, data, at * size, columns);
     const texts = await models.readCrops(handle || READER, { data, dims: [part.length, 3, ROWS, columns] });
     for (const [at, { i }] of part.entries()) reads[i] = texts[at];
   }

@@ -76,7 +76,7 @@ async function readBoxes(ctx: EngineContext, run: PhoneRun, boxes: readonly Pixe
   });
   if (reads?.length === boxes.length && reads.every(({ conf }) => Number.isFinite(conf))) return reads;
   if (!ppRec) return boxes.map(() => NOTHING);
-  return ppRecVariants(ppRec, vocab, picture.rgb, picture.w, boxes, [false]).catch((error) => {
+  return ppRecVariants(ppRec, vocab, picture, boxes, [false]).catch((error) => {
     logLine(ctx, `cells: ${error}`);
     return boxes.map(() => NOTHING);
   });

@@ -75,9 +75,7 @@ async function readTwiceAsLarge(
   const isNative = isOptimised && read && model.handle;
   const native = isNative ? await read(boxes, model.handle, true).catch(() => null) : null;
   const reads: readonly OcrRead[] =
-    native?.length === boxes.length
-      ? native
-      : await ppRecVariants(model, vocab, picture.rgb, picture.w, boxes, [true]);
+    native?.length === boxes.length ? native : await ppRecVariants(model, vocab, picture, boxes, [true]);
   return reads.map(({ text }) => text.trim());
 }
 

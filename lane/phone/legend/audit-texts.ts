@@ -86,12 +86,8 @@ async function readByModels(run: AuditRun, window: AuditWindow, timing: StripTim
   const detect = isPadded || !ctx.setting('LEG_STRIP_NATIVE_DET') ? undefined : readers.nativeDet;
   return ppOcrStrip(
     ctx,
-    sessions.ppDet,
-    sessions.ppRec,
-    vocab,
-    image.rgb,
-    image.w,
-    image.h,
+    { ...sessions, vocab },
+    image,
     {
       ...(read && { nativeRec: (boxes) => read(boxes.map((box) => clamped(run, inPicture(window, box)))) }),
       ...(detect && { nativeDet: detectorIn(run, window, detect) }),
@@ -123,15 +119,8 @@ async function readEnlarged(run: AuditRun, { image }: AuditWindow, pairs: Pairs)
   const { ctx, sessions, vocab, options } = run;
   const boxes = Object.values(pairs).map(({ box }) => box);
   const reads: OcrRead[] = options?.recStats
-    ? await makeLegendPpReader(
-        ctx,
-        sessions.ppRec,
-        vocab,
-        image.rgb,
-        image.w,
-        options.recStats,
-      )(boxes, [true])
-    : await ppRecVariants(sessions.ppRec, vocab, image.rgb, image.w, boxes, [true]);
+    ? await makeLegendPpReader(ctx, sessions.ppRec, vocab, image, options.recStats)(boxes, [true])
+    : await ppRecVariants(sessions.ppRec, vocab, image, boxes, [true]);
   const again: Pairs = {};
   for (const [i, [code, pair]] of Object.entries(pairs).entries()) {
     const text = reads[i].text.trim();

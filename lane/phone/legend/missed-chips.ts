@@ -55,8 +55,8 @@ export function chipJobs(image: PixelImage, chip: PixelBox, colour: Rgb): ReadJo
   const part = cutOut(image, chip.x0, chip.y0, w, h);
   const whole = { x0: 0, x1: w - 1, y0: 0, y1: h - 1 };
   for (const isInk of [(pixel: Rgb) => Math.max(...pixel) < 200, (pixel: Rgb) => Math.min(...pixel) > 170]) {
-    const raster = twoTone(part, colour, isInk);
-    for (const scale of [true, false]) jobs.push({ box: whole, scale, raster, width: w });
+    const from = { rgb: twoTone(part, colour, isInk), w };
+    for (const scale of [true, false]) jobs.push({ box: whole, scale, from });
   }
   return jobs;
 }

@@ -34,18 +34,20 @@ export async function legendSelfRead(
 ): Promise<SelfRead> {
   const { ppDet, ppRec } = sessions;
   if (!ppDet || !ppRec) return { legend: null };
-  const { rgb, w, h } = image;
   const { recStats, nativeRead, timing = {} } = options;
-  const top = Math.max(0, Math.min(h - LOWEST, Math.round(loc.originY + (loc.rows + 1.15) * loc.pitchY)));
+  const top = Math.max(
+    0,
+    Math.min(image.h - LOWEST, Math.round(loc.originY + (loc.rows + 1.15) * loc.pitchY)),
+  );
   const run: LegendRun = {
     ...options,
     ctx,
     image,
     top,
-    readBoxes: (boxes) => ppRecBatch(ctx, sessions, vocab, rgb, w, boxes, false, 8, nativeRead),
+    readBoxes: (boxes) => ppRecBatch(ctx, sessions, vocab, image, boxes, { nativeRead }),
     readVariants: recStats
-      ? makeLegendPpReader(ctx, ppRec, vocab, rgb, w, recStats)
-      : (boxes, scales) => ppRecVariants(ppRec, vocab, rgb, w, boxes, scales),
+      ? makeLegendPpReader(ctx, ppRec, vocab, image, recStats)
+      : (boxes, scales) => ppRecVariants(ppRec, vocab, image, boxes, scales),
   };
   const start = ctx.host.now();
   const { boxes, known, isSmall } = await findTexts(run, ppDet);
@@ -53,7 +55,7 @@ export async function legendSelfRead(
   const unread = boxes.filter((_, i) => !known.has(i));
   const takesWhole = !isSmall && boxes.length > MOST_AT_ONCE && known.size > 0;
   const reader = takesWhole ? options.fullWidthRead : nativeRead;
-  const reads = await ppRecBatch(ctx, sessions, vocab, rgb, w, unread, false, 128, reader);
+  const reads = await ppRecBatch(ctx, sessions, vocab, image, unread, { atOnce: 128, nativeRead: reader });
   const texts = boxes.flatMap((box, i) => legendText(box, known.get(i) ?? reads[unread.indexOf(box)]));
   const read = ctx.host.now();
   const entries = await pairRows(run, texts);
@@ -101,7 +103,7 @@ const legendOf = (entries: Entries): LegendAudit => ({
 async function findTexts(run: LegendRun, model: NonNullable<TextSessions['ppDet']>) {
   const { image, top, auditFields = [], nativeDet } = run;
   const find = async (shortSide: number) => {
-    const boxes = await boundedTextBoxes(model, image.rgb, image.w, top, image.h, nativeDet, shortSide);
+    const boxes = await boundedTextBoxes(model, image, [top, image.h], nativeDet, shortSide);
     const placed = boxes.map((box) => ({ ...box, y0: box.y0 + top, y1: box.y1 + top }));
     return { boxes: placed, known: matchLegendAuditFields(placed, auditFields) };
   };

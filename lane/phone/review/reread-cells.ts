@@ -39,12 +39,11 @@ export async function rereadCells(
   const deadline = host.now() + setting('CELL_PP_REREAD_MS');
   const most = Math.min(suspects.length, setting('CELL_PP_REREAD_MAX'));
   const chunk = Math.min(MOST_AT_ONCE, setting('CELL_PP_REREAD_BATCH'));
-  const { rgb, w } = image;
   const vocab = ppVocab(ppDict);
   const readAll = async (boxes: readonly PixelBox[]): Promise<OcrRead[]> =>
     chunk > 1
-      ? ppRecBatch(ctx, sessions, vocab, rgb, w, boxes, false, chunk)
-      : ppRecVariants(ppRec, vocab, rgb, w, boxes, [false]);
+      ? ppRecBatch(ctx, sessions, vocab, image, boxes, { atOnce: chunk })
+      : ppRecVariants(ppRec, vocab, image, boxes, [false]);
   let changed = 0;
   for (let start = 0; start < most && host.now() < deadline; start += chunk) {
     const cells = suspects.slice(start, Math.min(most, start + chunk)).flatMap((i) => {

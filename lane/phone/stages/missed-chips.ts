@@ -36,7 +36,7 @@ export async function rescueChips(ctx: EngineContext, run: PhoneRun): Promise<vo
       }
       const colour = chipColour(picture, chip);
       const jobs = chipJobs(picture, chip, colour);
-      const reads = await ppRecJobs(ppRec, vocab, picture.rgb, picture.w, jobs);
+      const reads = await ppRecJobs(ppRec, vocab, picture, jobs);
       const reading = agreedReading(reads.map(({ text }) => text)) ?? {
         code: beadOfColour(colour),
         qty: null,

@@ -56,7 +56,7 @@ async function asText(ctx: EngineContext, run: PhoneRun): Promise<TitleSpec | nu
     ...(nativeVision && { nativeVisionFn: nativeVision }),
     ...(nativeDet && isOptimised && { nativeDet }),
   };
-  return titleSpecOcr(ctx, sessions, picture.rgb, picture.w, picture.h, vocab, readers).catch((error) => {
+  return titleSpecOcr(ctx, sessions, picture, vocab, readers).catch((error) => {
     logLine(ctx, `title: ${error}`);
     return null;
   });

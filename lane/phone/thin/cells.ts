@@ -101,7 +101,7 @@ async function readText(
   cell: Cell,
 ): Promise<string | null> {
   const box = cellBox(image, lattice, cell);
-  const read = box && (await ppRecBox(ppRec, vocab, image.rgb, image.w, box).catch(() => null));
+  const read = box && (await ppRecBox(ppRec, vocab, image, box).catch(() => null));
   const code = read && read.conf >= ctx.setting('THIN_RR_CONF') ? cellCode(read.text) : null;
   return code && key.colours.has(code) ? code : null;
 }
