@@ -20,7 +20,7 @@ export async function betterFitted(
   image: PixelImage,
   fitted: GridGeometry,
 ): Promise<GridGeometry> {
-  const found = await locate(ctx, sessions, image.rgb, image.w, image.h).catch(() => null);
+  const found = await locate(ctx, sessions, image).catch(() => null);
   if (!isLattice(found)) return fitted;
   const off = (pitch: 'pitchX' | 'pitchY') => Math.abs(found[pitch] - fitted[pitch]) / fitted[pitch];
   const isSame = AXES.every(([, pitch]) => off(pitch) < 0.1);

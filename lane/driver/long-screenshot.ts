@@ -85,7 +85,7 @@ async function findChart(
   let most = 0;
   for (let from = 0; from < page.h - count / 2; from += Math.round(count / 2)) {
     const { top, image } = rowsFrom(page, from, count);
-    const found = await locate(forNewRun(engine), sessions, image.rgb, image.w, image.h);
+    const found = await locate(forNewRun(engine), sessions, image);
     if (!isLattice(found)) continue;
     const clear = await readingClearness(sessions.cell, image, found);
     const codes = clear * found.cols * found.rows;

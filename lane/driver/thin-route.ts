@@ -15,7 +15,7 @@ const SHARE = 0.003;
  * reason against it. Photographs have more colours than any chart.
  */
 export function thinRoutePrefilter(ctx: EngineContext, rgb: Uint8Array, w: number, h: number): string | null {
-  const band = latticeLegendBand(ctx, rgb, w, h);
+  const band = latticeLegendBand(ctx, { rgb, w, h });
   if (!band) return '无图例带';
   if ((band.y0 + band.y1) / 2 < h * 0.5) return '图例带不在下半幅';
   const counts = new Uint32Array(4096);

@@ -44,8 +44,7 @@ export async function findInParts(
     for (const { part, starts } of partsOf(image, share)) {
       for (const axis of ['X', 'Y'] as const) {
         const run = forNewRun(ctx);
-        const { luma, w, h } = scanAxis(part, axis);
-        const lattice = await gridnetAxis(run, models.grid, models.gridOld, luma, w, h, axis);
+        const lattice = await gridnetAxis(run, models, scanAxis(part, axis), axis);
         const lead = run.run.gridArb[axis];
         if (lattice && lead) seen[axis].push({ part, start: starts[axis], lattice, lead });
       }

@@ -15,8 +15,9 @@ function strip(pitch = Number.POSITIVE_INFINITY, phase = 0): Float64Array {
 
 const search = async (marksNow: Float32Array, marksOld: Float32Array, luma = strip(), env = {}) => {
   const ctx = testContext(env);
-  const models = [answering({ prof: marksNow }), answering({ prof: marksOld })] as const;
-  return { found: await gridnetAxis(ctx, ...models, luma, SAMPLES, 8, 'X'), arb: ctx.run.gridArb.X };
+  const models = { grid: answering({ prof: marksNow }), gridOld: answering({ prof: marksOld }) };
+  const found = await gridnetAxis(ctx, models, { luma, w: SAMPLES, h: 8 }, 'X');
+  return { found, arb: ctx.run.gridArb.X };
 };
 const near = (pitch: number, phase: number) => [expect.closeTo(pitch, 1), expect.closeTo(phase, 0)];
 const NOTHING = marks(20, 0, 0, 0, -7);

@@ -1,5 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import type { ModelSession } from '../core/sessions.ts';
+import type { ModelSessions } from '../core/sessions.ts';
 import { fold, lineHitScore, phaseDistance } from '../math/numeric.ts';
 import { type Axis, type AxisLattice, strides } from './axis.ts';
 import { bandBrightness } from './harmonics.ts';
@@ -24,24 +24,28 @@ interface Cluster {
   members: Candidate[];
 }
 
+/** The brightness of a picture, row by row. */
+interface Luma {
+  luma: ArrayLike<number>;
+  w: number;
+  h: number;
+}
+
 /**
  * The chart's pitch along an axis and where its grid lines lie, in pixels; null when nothing repeats.
  * Two models mark grid lines in the axis' profiles, three ways to read their marks compete.
  */
 export async function gridnetAxis(
   ctx: EngineContext,
-  sess: ModelSession,
-  sessOld: ModelSession,
-  luma: ArrayLike<number>,
-  w: number,
-  h: number,
+  { grid, gridOld }: Pick<ModelSessions, 'grid' | 'gridOld'>,
+  { luma, w, h }: Luma,
   axis: Axis,
 ): Promise<AxisLattice | null> {
   const projections = projection(luma, w, h, axis);
   const profiles = projections.map(resampleZ);
   const feat = { data: new Float32Array(3 * SAMPLES), dims: [1, 3, SAMPLES] };
   for (const [i, profile] of profiles.entries()) feat.data.set(profile, i * SAMPLES);
-  const [marks, oldMarks] = await Promise.all([sess.run({ feat }), sessOld.run({ feat })]);
+  const [marks, oldMarks] = await Promise.all([grid.run({ feat }), gridOld.run({ feat })]);
 
   const raw = marks.prof.data;
   const prof = raw.map(logistic);

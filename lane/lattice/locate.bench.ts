@@ -205,12 +205,12 @@ async function measureTime(models: ModelSessions): Promise<void> {
   };
   const times: { all: number; models: number; ratio: number }[] = [];
   for (let seed = FIRST_SEED; seed < FIRST_SEED + 8; seed++) {
-    const { rgb, w, h } = largePicture(seed);
+    const picture = largePicture(seed);
     const runs: typeof times = [];
     for (let i = 0; i < 15; i++) {
       inModels = 0;
       const start = performance.now();
-      await locate(ctx, timedModels, rgb, w, h);
+      await locate(ctx, timedModels, picture);
       const all = performance.now() - start;
       runs.push({ all, models: inModels, ratio: all / inModels });
     }

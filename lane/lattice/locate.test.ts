@@ -18,7 +18,7 @@ test('the lattice of a drawn chart is found to half a pixel', async () => {
   const ctx = createContext({ ...nodeHost, env: {} });
   const models = await getSessions(ctx);
   for (const { picture, truth } of testCharts(3, 'clean')) {
-    const found = await locate(ctx, models, picture.rgb, picture.w, picture.h);
+    const found = await locate(ctx, models, picture);
     const { cols, rows, originX, originY, pitchX, pitchY } = truth.lattice;
     expect(found).toMatchObject({ cols, rows });
     const { originX: x, originY: y, pitchX: px, pitchY: py } = found as GridGeometry;
@@ -43,7 +43,7 @@ const drawChart = (width: number) => paint(SIZE, SIZE, (x, y) => colourAt(x, y, 
 const chart = drawChart(CELL);
 const inSamples = (pixels: number) => (pixels * SAMPLES) / SIZE;
 const find = (pitch: number, opts: LocateOptions = {}, ctx: EngineContext = testContext()) =>
-  locate(ctx, lookingModels(marks(inSamples(pitch), inSamples(START))), chart.rgb, SIZE, SIZE, opts);
+  locate(ctx, lookingModels(marks(inSamples(pitch), inSamples(START))), chart, opts);
 
 test('a pitch that cuts every bead in two is doubled', async () => {
   const whole = {
@@ -76,14 +76,14 @@ test('a pitch stays when codes can be read in its cells, but not in those twice 
   // Some of the small cells begin with print, none of the large ones does.
   const cell = readingModel((name) => ({ code: 'A1', blank: name < 0x8000 ? 0 : 1 }));
   const models = { ...lookingModels(marks(inSamples(CELL / 2), inSamples(START))), cell };
-  expect(await locate(testContext(), models, chart.rgb, SIZE, SIZE)).toMatchObject({ cols: 40, rows: 40 });
+  expect(await locate(testContext(), models, chart)).toMatchObject({ cols: 40, rows: 40 });
 });
 
 test.each([
   ['stays where the boundary model is sure of it', 100, 20],
   ['is cut off where it isn’t', 1, 18],
 ])('an outer ring so dark that its lines can’t be seen %s', async (_, sureness, cells) => {
-  const { rgb } = paint(SIZE, SIZE, (x, y) => {
+  const picture = paint(SIZE, SIZE, (x, y) => {
     const [column, row] = [Math.floor((x - START) / CELL), Math.floor((y - START) / CELL)];
     const isOn = (from: number, to: number) => Math.min(column, row) >= from && Math.max(column, row) <= to;
     if (isOn(1, 18) || !isOn(0, 19)) return colourAt(x, y);
@@ -102,7 +102,7 @@ test.each([
   const cell = readingModel(() => ({ code: 'A1', blank: 1 }));
   // The ring could be one of rulers, too.
   const ctx = testContext({ RULER_GEOFIX: '0' });
-  const found = await locate(ctx, { ...models, bound, cell }, rgb, SIZE, SIZE);
+  const found = await locate(ctx, { ...models, bound, cell }, picture);
   expect(found).toMatchObject({ cols: cells, rows: cells });
 });
 
@@ -127,30 +127,24 @@ test('the last column before a picture’s edge is asked for codes, however sure
     },
   };
   const cell = readingModel((name) => ({ code: 'A1', blank: name < 0xf000 ? 0 : 1 }));
-  const found = await locate(
-    testContext(),
-    { ...models, grid, gridOld: grid, bound, cell },
-    cut.rgb,
-    w,
-    SIZE,
-  );
+  const found = await locate(testContext(), { ...models, grid, gridOld: grid, bound, cell }, cut);
   expect(found).toMatchObject({ cols: 20, rows: 20, isSure: false });
 });
 
 test('a card around the chart that ends with a whole cell is no part of it where lines are seen to end', async () => {
   const edge = START - CELL;
-  const { rgb } = paint(SIZE, SIZE, (x, y) => {
+  const picture = paint(SIZE, SIZE, (x, y) => {
     const isCard = Math.min(x, y) >= edge && Math.max(x, y) < SIZE - edge;
     return isCard ? colourAt(x, y) : [232, 238, 254];
   });
   const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
-  expect(await locate(testContext(), models, rgb, SIZE, SIZE)).toMatchObject({ cols: 20, rows: 20 });
+  expect(await locate(testContext(), models, picture)).toMatchObject({ cols: 20, rows: 20 });
 });
 
 test('signs that columns are twice as wide as rows are high mislead', async () => {
-  const { rgb } = drawChart(2 * CELL);
+  const picture = drawChart(2 * CELL);
   const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
-  expect(await locate(testContext(), models, rgb, SIZE, SIZE)).toMatchObject({ cols: 20, rows: 20 });
+  expect(await locate(testContext(), models, picture)).toMatchObject({ cols: 20, rows: 20 });
 });
 
 test.each([3 * CELL, CELL / 2])(
@@ -161,13 +155,7 @@ test.each([3 * CELL, CELL / 2])(
     let runs = 0;
     // The first two runs are for the columns.
     const grid: ModelSession = { run: (inputs) => (runs++ < 2 ? misled : models).grid.run(inputs) };
-    const found = await locate(
-      testContext({ GRID_PITCH2X: '0' }),
-      { ...models, grid, gridOld: grid },
-      chart.rgb,
-      SIZE,
-      SIZE,
-    );
+    const found = await locate(testContext({ GRID_PITCH2X: '0' }), { ...models, grid, gridOld: grid }, chart);
     expect(found).toMatchObject({ cols: 20, rows: 20 });
   },
 );
@@ -176,7 +164,7 @@ test('more cells than the boundary model can judge are counted, an empty sheet h
   expect(await find(4.9)).toMatchObject({ tooLarge: true, gc2: 197, gr2: 197 });
   const sheet = new Uint8Array(SIZE * SIZE * 3).fill(255);
   const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
-  expect(await locate(testContext(), models, sheet, SIZE, SIZE)).toBeNull();
+  expect(await locate(testContext(), models, { rgb: sheet, w: SIZE, h: SIZE })).toBeNull();
 });
 
 test('given pitches replace the measured ones, their phases are found in the picture', async () => {

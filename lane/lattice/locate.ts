@@ -3,7 +3,6 @@ import { leastLead, pitchLead } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import {
-  type Axis,
   type AxisCells,
   type AxisLattice,
   type Box,
@@ -63,20 +62,13 @@ interface Search {
 export async function locate(
   ctx: EngineContext,
   sessions: LocatorModels,
-  rgb: Uint8Array,
-  w: number,
-  h: number,
+  image: PixelImage,
   opts: LocateOptions = {},
 ): Promise<Located> {
-  const image = { rgb, w, h };
   const { soft = image } = opts;
   const scans = { X: scanAxis(soft, 'X'), Y: scanAxis(soft, 'Y') };
-  const find = (axis: Axis) => {
-    const scan = scans[axis];
-    return gridnetAxis(ctx, sessions.grid, sessions.gridOld, scan.luma, scan.w, scan.h, axis);
-  };
-  const X = await find('X');
-  const Y = await find('Y');
+  const X = await gridnetAxis(ctx, sessions, scans.X, 'X');
+  const Y = await gridnetAxis(ctx, sessions, scans.Y, 'Y');
   const search = { ctx, sessions, image, soft, scans };
   // A photograph's grain has edges, too.
   const mayShowBeads = isFlat(search) && !opts.forceGeom;
@@ -146,8 +138,7 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   if (part) {
     // Each of two charts has lines of its own.
-    const { rgb, w, h } = blankAround(image, lattice, part);
-    return locate(ctx, sessions, rgb, w, h, opts);
+    return locate(ctx, sessions, blankAround(image, lattice, part), opts);
   }
   const isBorneOut = ended.isLined && isSameBox(ended.box, maskBox);
   const loc = {

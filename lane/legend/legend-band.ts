@@ -30,14 +30,9 @@ const MIN_SWATCHES = 8;
  * Finds the band of a legend without knowing the grid: separate solid rectangles in regular rows on a light ground.
  * The grid itself hangs together, and print is thin. Channels above `BGT` are ground.
  */
-export function latticeLegendBand(
-  ctx: EngineContext,
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  BGT?: number,
-): LegendBand | null {
-  const swatches = findSwatches(ctx, { rgb, w, h }, BGT || 245);
+export function latticeLegendBand(ctx: EngineContext, image: PixelImage, BGT?: number): LegendBand | null {
+  const { h } = image;
+  const swatches = findSwatches(ctx, image, BGT || 245);
   if (swatches.length < MIN_SWATCHES) return null;
   const hasColour = ctx.setting('LEG_BANDCHROMA');
   const isGood = ({ n, colourful }: SwatchRow) => n >= 4 || (hasColour && n >= 2 && colourful >= 2);

@@ -23,10 +23,7 @@ const [grid, gridOld] = await Promise.all([open('gridnet_v5.onnx'), open('gridne
 
 /** The lattice as the engine finds it, so that the model learns on the errors it will meet. */
 async function findLattice(image: PixelImage): Promise<Lattice | null> {
-  const find = (axis: Axis) => {
-    const { luma, w, h } = scanAxis(image, axis);
-    return gridnetAxis(ctx, grid, gridOld, luma, w, h, axis);
-  };
+  const find = (axis: Axis) => gridnetAxis(ctx, { grid, gridOld }, scanAxis(image, axis), axis);
   const X = await find('X');
   const Y = await find('Y');
   return X && Y && coverPicture(ctx, image, { X, Y });

@@ -34,11 +34,11 @@ export async function measureLattice(
   models: ModelSessions,
   chart: Chart,
 ): Promise<LatticeFigures | null> {
-  const { rgb, w, h } = chart.picture;
+  const { w, h } = chart.picture;
   const { lattice } = chart.truth;
   const across = Math.max(w / lattice.pitchX, h / lattice.pitchY);
   if (Math.min(lattice.cols, lattice.rows) < SMALLEST || across > LARGEST) return null;
-  const found = await locate(ctx, models, rgb, w, h, { soft: searchedPicture(chart) });
+  const found = await locate(ctx, models, chart.picture, { soft: searchedPicture(chart) });
   if (!isLattice(found)) return { charts: 1, exact: 0, near: 0 };
   const slip = Math.max(...slips(found, lattice).map(Math.abs));
   const counted = found.cols === lattice.cols && found.rows === lattice.rows;

@@ -8,9 +8,8 @@ import type { RecognitionRun } from '../state.ts';
 export async function colourList(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { sessions, picture, given, marks, legend } = run;
   if (given || Object.keys(marks).length) return;
-  const { rgb, w, h } = picture;
   const { stripLegend, legendLine: sessLine } = sessions;
-  const list = await scanLegendStrip(ctx, stripLegend, rgb, w, h, { sessLine });
+  const list = await scanLegendStrip(ctx, stripLegend, picture, { sessLine });
   const codes = Object.keys(list?.legend ?? {});
   // Cells of a small grid may look like a list's badges, but print no quantities.
   if (!list || list.unread.length > 0.5 * codes.length) return;

@@ -103,7 +103,7 @@ const withoutGrain = (picture: RunPicture): PixelImage => (picture.taken ? softe
 const locatorOf =
   (ctx: EngineContext, sessions: RecognitionRun['sessions'], picture: RunPicture) =>
   (opts?: LocateOptions): Promise<Located> =>
-    locate(ctx, sessions, picture.rgb, picture.w, picture.h, { soft: withoutGrain(picture), ...opts });
+    locate(ctx, sessions, picture, { soft: withoutGrain(picture), ...opts });
 
 async function findOnPicture(
   ctx: EngineContext,

@@ -6,6 +6,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { gridBox } from '../../legend/read-key.ts';
@@ -40,7 +41,7 @@ export async function stripEmbed(ctx: EngineContext, run: RecognitionRun): Promi
   if (ctx.setting('NO_EMBED') || legend.isAbsent || grid.beadRescued || known >= WHOLE) return null;
   const page = onWhitePaper(picture, gridBox(picture, grid.loc));
   for (const region of bandsBeside(run)) {
-    const strip = await readBand(ctx, run, page.rgb, region);
+    const strip = await readBand(ctx, run, page, region);
     if (!strip?.barsRaw || strip.barsRaw.length < FEWEST_BARS) continue;
     const endorsed = ctx.setting('LEG_PHBAND') ? new Set<string>() : null;
     const anchors = anchorColours(grid.codes, grid.colours);
@@ -71,13 +72,13 @@ function bandsBeside({ picture: { h }, grid: { loc }, marks }: RecognitionRun): 
 async function readBand(
   ctx: EngineContext,
   { sessions, picture, grid }: RecognitionRun,
-  rgb: Uint8Array,
+  page: PixelImage,
   region: [number, number],
 ): Promise<StripLegend | null> {
   const { stripLegend, legendLine: sessLine, cellHiStrip: sessHi } = sessions;
-  const { w, h, scale, taken } = picture;
+  const { scale, taken } = picture;
   const options = { region, sessLine, sessHi, wm: grid.wm };
-  const strip = await scanLegendStrip(ctx, stripLegend, rgb, w, h, options);
+  const strip = await scanLegendStrip(ctx, stripLegend, page, options);
   // Of a picture that was straightened the file shows other pixels.
   if (strip?.barsRaw && ctx.setting('LEG_STRIP_NATIVE') && scale < 1 && !taken) {
     await nativeRereadBars(ctx, stripLegend, picture, strip.barsRaw).catch(() => 0);

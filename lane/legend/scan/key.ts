@@ -46,16 +46,19 @@ export async function scanForKey(
     sessHi: sessions.cellHiStrip ?? sessions.cellHi,
     wm,
   };
-  const scan = ({ rgb, w, h }: PixelImage, lattice: GridGeometry, options: LegendScanOptions) =>
-    scanLegend(ctx, sessions.cellLegend, rgb, w, h, lattice, codes, loc.rows, sessions.cell, {
-      ...readers,
-      ...options,
-      srScale: w / page.w,
-    });
+  const models = { codes: sessions.cellLegend, grid: sessions.cell };
+  const scan = (image: PixelImage, lattice: GridGeometry, options: LegendScanOptions) =>
+    scanLegend(
+      ctx,
+      models,
+      image,
+      { loc: lattice, codes },
+      { ...readers, ...options, srScale: image.w / page.w },
+    );
   if (framed) return scan(page, loc, { region: framed });
 
   const ground = setting('LEG_BANDLOC_BGT');
-  const band = setting('LEG_BANDLOC') ? latticeLegendBand(ctx, page.rgb, page.w, page.h, ground) : null;
+  const band = setting('LEG_BANDLOC') ? latticeLegendBand(ctx, page, ground) : null;
   if (band) {
     const large = inFullSize(ctx, upload, loc) ?? enlargedPage(ctx, page);
     const scale = large.w / page.w;

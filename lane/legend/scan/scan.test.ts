@@ -47,10 +47,13 @@ async function scan(blocks: readonly Block[], env: Record<string, string>, optio
     fill(20 + column * 60, 30 + row * 50, 40, 30, colour);
     fill(30 + column * 60, 40 + row * 50, bar, 10, [0, 0, 0]);
   }
-  const found = await scanLegend(testContext(env), barReader(), rgb, W, H, loc, [], null, null, {
-    region: { y0: 0, y1: H },
-    ...options,
-  });
+  const found = await scanLegend(
+    testContext(env),
+    { codes: barReader(), grid: null },
+    { rgb, w: W, h: H },
+    { loc, codes: [] },
+    { region: { y0: 0, y1: H }, ...options },
+  );
   return found?.itemsArr?.map(({ ocr }) => ocr);
 }
 

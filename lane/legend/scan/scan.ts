@@ -62,58 +62,65 @@ export interface ScannedItem {
   num: number | null;
 }
 
+interface ScanModels {
+  /** Reads the codes on a legend's blocks. */
+  codes: ModelSession;
+  /** Reads those in the grid. */
+  grid: ModelSession | null;
+}
+
+/** What was read in the chart's cells; of its lattice's rows those count that `rows` tells, if any. */
+interface ScannedGrid {
+  loc: GridGeometry;
+  codes: CellCodes;
+  rows?: number | null;
+}
+
 /**
  * Reads a legend made of colour blocks, each with a code and a quantity on or under it, and checks every reading
  * against the block's colour and the grid. Null when there is no block.
  */
 export async function scanLegend(
   ctx: EngineContext,
-  sess: ModelSession,
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  loc: GridGeometry,
-  codesAll: CellCodes,
-  rowsUse: number | null,
-  sessGrid: ModelSession | null,
+  models: ScanModels,
+  image: PixelImage,
+  grid: ScannedGrid,
   options: LegendScanOptions = {},
 ): Promise<BlockLegend | null> {
-  const view = viewOf(ctx, { rgb, w, h }, loc, codesAll, rowsUse, options);
-  if (view.bottom - view.top <= 4 || view.top >= h) return { legend: null, dbg: 'noscan' };
+  const view = viewOf(ctx, image, grid, options);
+  if (view.bottom - view.top <= 4 || view.top >= image.h) return { legend: null, dbg: 'noscan' };
   const found = findCandidates(ctx, view);
   if (found === TOO_MANY) return { legend: null, dbg: TOO_MANY, junkKeys: [] };
   const blocks = repairCandidates(view, found);
   if (!blocks.length) return null;
-  const readers = chooseReaders(ctx, sess, sessGrid, options, blocks);
+  const readers = chooseReaders(ctx, models, options, blocks);
   const { isNew } = readers;
-  for (const block of blocks) if (!block.slot) block.colour = blockColour(view.image, block);
-  const candidates = siftJunk(ctx, view.image, blocks);
+  for (const block of blocks) if (!block.slot) block.colour = blockColour(image, block);
+  const candidates = siftJunk(ctx, image, blocks);
 
   const items = await readItems(ctx, view, candidates, readers);
   await lookCloser(ctx, view, candidates, items, readers.quantities, options);
   const trust = measureTrust(items);
   correct(ctx, view, candidates, items, trust, isNew);
   if (options.sessHi && confirms(ctx, options)) {
-    await confirmCodes(ctx, options.sessHi, view.image, candidates, items).catch(() => {});
+    await confirmCodes(ctx, options.sessHi, image, candidates, items).catch(() => {});
   }
-  return assemble(ctx, view, candidates, items, { sess, isNew, trust, options });
+  return assemble(ctx, view, candidates, items, { codes: models.codes, isNew, trust, options });
 }
 
 /** The rows to scan: those given, or all below the grid and its last few. */
 function viewOf(
   ctx: EngineContext,
   image: PixelImage,
-  loc: GridGeometry,
-  codes: CellCodes,
-  rowsUse: number | null,
+  { loc, codes, ...grid }: ScannedGrid,
   { region }: LegendScanOptions,
 ): ScanView {
   const { h } = image;
-  const rows = Math.min(loc.rows, rowsUse || loc.rows);
+  const rows = Math.min(loc.rows, grid.rows || loc.rows);
   const gridEnd = Math.ceil(loc.originY + rows * loc.pitchY);
   const below = belowGrid(ctx, image, gridEnd, Math.max(Math.round(3 * loc.pitchY), 100));
-  const grid = gridColours(image, loc, codes, rows);
-  const view = { image, loc, codes, rows, grid, ...below, bottom: h, framed: false };
+  const colours = gridColours(image, loc, codes, rows);
+  const view = { image, loc, codes, rows, grid: colours, ...below, bottom: h, framed: false };
   if (!region) return view;
   const top = Math.max(0, Math.min(h - 5, Math.round(region.y0)));
   return { ...view, top, bottom: Math.max(top + 5, Math.min(h, Math.round(region.y1))), framed: true };
@@ -122,8 +129,7 @@ function viewOf(
 /** Wide, flat blocks carry code and quantity side by side, in a newer font that has a reader of its own. */
 function chooseReaders(
   { setting }: EngineContext,
-  sess: ModelSession,
-  grid: ModelSession | null,
+  { codes: usual, grid }: ScanModels,
   { sessNew, sessQty }: LegendScanOptions,
   blocks: readonly Candidate[],
 ): Readers {
@@ -132,8 +138,8 @@ function chooseReaders(
     .map(boxSize)
     .filter(({ w, h }) => w >= 20 && h >= 20);
   const isWide = solid.length >= 3 && upperMedian(solid.map(({ w, h }) => w / h)) >= 2;
-  const codes = (isWide && sessNew) || sess;
-  const isNew = codes !== sess;
+  const codes = (isWide && sessNew) || usual;
+  const isNew = codes !== usual;
   const quantities = (setting('APPSTYLE_QTY_MODEL') !== null || !isNew) && sessQty ? sessQty : null;
   return { codes, isNew, quantities, grid };
 }
@@ -186,7 +192,7 @@ function correct(
 }
 
 interface Outcome {
-  sess: ModelSession;
+  codes: ModelSession;
   isNew: boolean;
   trust: number;
   options: LegendScanOptions;
@@ -197,7 +203,7 @@ async function assemble(
   { image }: ScanView,
   candidates: readonly Candidate[],
   items: readonly LegendItem[],
-  { sess, isNew, trust, options }: Outcome,
+  { codes, isNew, trust, options }: Outcome,
 ): Promise<BlockLegend> {
   const { legend, junk, unquantified, support } = collectKeys(ctx, image, candidates, items, options);
   const withQuantity = candidates.filter((_, i) => items[i].quantity !== null);
@@ -209,7 +215,7 @@ async function assemble(
         n: withQuantity.length,
       }
     : null;
-  const rejNQ = await recheck(ctx, sess, image, unquantified).catch(() => []);
+  const rejNQ = await recheck(ctx, codes, image, unquantified).catch(() => []);
   const qtyP = bracketedByCode(items);
   return {
     legend: Object.keys(legend).length ? legend : null,

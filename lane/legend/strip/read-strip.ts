@@ -2,6 +2,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { boxSize } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { groupBy } from '../../math/group.ts';
 import { cutStrip, FEWEST } from './cut-strip.ts';
 import { namedByColour, type ReadItem } from './name-by-colour.ts';
@@ -48,11 +49,10 @@ export interface StripOptions {
 export async function scanLegendStrip(
   ctx: EngineContext,
   sess: ModelSession,
-  rgb: Uint8Array,
-  w: number,
-  h: number,
+  image: PixelImage,
   { region, sessLine, sessHi, wm }: StripOptions = {},
 ): Promise<StripLegend | null> {
+  const { w, h } = image;
   const y0 = Math.max(0, region?.[0] ?? 0);
   const y1 = Math.min(h - 1, region?.[1] ?? h - 1);
   const height = y1 - y0 + 1;
@@ -61,7 +61,6 @@ export async function scanLegendStrip(
     : height >= 50 && height <= 420 && w >= 600 && w >= 2 * height;
   if (!canBeStrip) return null;
 
-  const image = { rgb, w, h };
   const { items, areBars } = cutStrip(ctx, image, y0, y1, region !== undefined);
   if (items.length < FEWEST) return null;
   const pieces = await readPieces(sess, items);

@@ -37,7 +37,7 @@ export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<vo
   if (lines) mark(ctx, run, 'locate');
   if (lines && mayFit) rulers ??= betweenBands(ctx, run, lines) ?? (await alongLines(ctx, run, lines));
   let seeded = rulers !== null;
-  const located = rulers ? null : (given ?? (await locate(ctx, sessions, picture.rgb, picture.w, picture.h)));
+  const located = rulers ? null : (given ?? (await locate(ctx, sessions, picture)));
   let loc = isLattice(located) ? located : null;
   if (!lines) mark(ctx, run, 'locate');
   if (!rulers && mayFit && lines) {

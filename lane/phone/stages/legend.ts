@@ -51,12 +51,12 @@ const isNeeded = ({ sessions }: PhoneRun): boolean => !sessions.cell;
 
 function findStrip(ctx: EngineContext, run: PhoneRun): LegendRows | null {
   const { picture, loc, titled, options } = run;
-  const { rgb, w, h } = picture;
+  const { h } = picture;
   const chips = chipStripFind(ctx, picture, titled);
   if (chips) return chips;
   const bottom = Math.round(loc.originY + loc.rows * loc.pitchY);
   const hasRoom = bottom < h - 30;
-  const band = latticeLegendBand(ctx, rgb, w, h);
+  const band = latticeLegendBand(ctx, picture);
   // Single beads look like a legend's colours, too: a band inside the grid counts only where nothing else is left.
   const isBelow = band !== null && band.y0 >= bottom - loc.pitchY;
   if (band && (isBelow || !(hasRoom || options.analysisResized)))

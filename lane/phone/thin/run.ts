@@ -73,7 +73,7 @@ async function findLattice(
   image: PixelImage,
   isLate: () => boolean,
 ): Promise<GridGeometry | null> {
-  const found = await locate(ctx, sessions, image.rgb, image.w, image.h);
+  const found = await locate(ctx, sessions, image);
   if (!isLattice(found) || Math.min(found.cols, found.rows) < SMALLEST) return null;
   const measured = attempt(() => rulerGeoFix(ctx, image, found, { adoptAll: true }));
   if (measured && differs(measured, found)) return { ...measured, rulerFixed: true };
