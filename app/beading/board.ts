@@ -1,4 +1,5 @@
 import { editor } from '../canvas/state.ts';
+import { assign } from '../shell/assign.ts';
 import { byId } from '../shell/dom.ts';
 import { isLayerOpen } from '../shell/layers.ts';
 import { pictureSize } from '../shell/picture.ts';
@@ -32,7 +33,7 @@ export function renderBoard(zooming = false): void {
 export function fitBoard(): void {
   const target = surface();
   if (!target) return;
-  Object.assign(guideState, fitView(guideState.board, target.width, target.height));
+  assign(guideState, fitView(guideState.board, target.width, target.height));
   guideState.fitScale = guideState.scale;
   renderBoard();
 }

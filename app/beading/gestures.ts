@@ -1,4 +1,5 @@
 import type { Cell } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import { clamp } from '../shell/clamp.ts';
 import type { Point } from '../shell/homography.ts';
 import { boardCanvas, renderBoard } from './board.ts';
@@ -48,7 +49,7 @@ function touchStart(event: TouchEvent): void {
     guideState.box = null;
     return;
   }
-  Object.assign(touch, {
+  assign(touch, {
     fingers: 1,
     start: fingers[0],
     last: fingers[0],
@@ -107,7 +108,7 @@ function touchEnd(event: TouchEvent): void {
     holdPinch(fingers); // perhaps not the two that it was held by
   } else if (fingers.length === 1) {
     // The finger that is left of a pinch goes on moving the board, and taps nothing when it leaves.
-    Object.assign(touch, { fingers: 1, start: fingers[0], last: fingers[0], moved: true });
+    assign(touch, { fingers: 1, start: fingers[0], last: fingers[0], moved: true });
   } else {
     if (touch.fingers === 1) {
       if (guideState.box) commitBox();

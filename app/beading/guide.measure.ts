@@ -1,5 +1,6 @@
 import { editor } from '../canvas/state.ts';
 import { BRAND_PALETTES } from '../pattern/palettes.ts';
+import { assign } from '../shell/assign.ts';
 import { services } from '../shell/services.ts';
 import { boardCanvas, renderBoard } from './board.ts';
 import { guideState } from './session.ts';
@@ -30,7 +31,7 @@ export async function measure(): Promise<Frames[]> {
   guideState.currentHex = guideState.list[0].hex;
 
   const pan = (name: string, scale: number) => {
-    Object.assign(guideState, { scale, panX: -20 * scale, panY: -20 * scale });
+    assign(guideState, { scale, panX: -20 * scale, panY: -20 * scale });
     return run(name, () => {
       guideState.panX -= 3.3;
       guideState.panY -= 2.1;
@@ -44,7 +45,7 @@ export async function measure(): Promise<Frames[]> {
   guideState.countMode = 1;
   guideState.currentHex = null;
   results.push(await pan('pan, numbers at 9 px', 9));
-  Object.assign(guideState, { scale: guideState.fitScale, panX: 0, panY: 0 });
+  assign(guideState, { scale: guideState.fitScale, panX: 0, panY: 0 });
   const grow = () => {
     guideState.scale *= 1.045;
   };

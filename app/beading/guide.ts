@@ -1,6 +1,7 @@
 import { beadingRun, leaveBeading } from '../canvas/beading-run.ts';
 import { editor, getCurrentPixelData } from '../canvas/state.ts';
 import type { BeadingOptions } from '../pattern/beading.ts';
+import { assign } from '../shell/assign.ts';
 import { onPress, onSinglePress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, openLayer } from '../shell/layers.ts';
@@ -107,5 +108,5 @@ export function startBeadingGuide(): void {
   startSettingsPage();
   bindGestures();
   startKeepingProgress();
-  Object.assign(services, { openBeadingPage });
+  assign(services, { openBeadingPage });
 }

@@ -2,6 +2,7 @@ import type { BeadingOptions, BeadingProgress, BeadingSession } from '../pattern
 import { boardFor, placeOnBoard } from '../pattern/beading.ts';
 import { byCount, countBead } from '../pattern/counts.ts';
 import type { PixelData } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import { mirrorGeometry, PAD } from './board-geometry.ts';
 import { timerSeconds } from './clock.ts';
 import { firstUndone } from './flow.ts';
@@ -101,7 +102,7 @@ export function applyProgress(guide: BeadingGuide, progress: BeadingProgress): v
     if (x >= 0 && x < guide.cols && y >= 0 && y < guide.rows) guide.mark.set.add(y * guide.cols + x);
   }
   guide.timer.seconds = progress.timerSec;
-  Object.assign(guide.block, {
+  assign(guide.block, {
     on: progress.blockOn,
     width: progress.blockW || guide.block.width,
     height: progress.blockH || guide.block.height,

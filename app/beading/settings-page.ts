@@ -1,4 +1,5 @@
 import { html, render } from 'lit-html';
+import { assign } from '../shell/assign.ts';
 import { switchRow } from '../shell/controls.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
@@ -26,7 +27,7 @@ export function stopEyeTimer(): void {
 }
 
 function change(edit: Partial<typeof guideSettings>): void {
-  Object.assign(guideSettings, edit);
+  assign(guideSettings, edit);
   saveSettings();
   showSettings();
   if ('eyeOn' in edit || 'eyeWorkMin' in edit || 'eyeRestSec' in edit) startEyeTimer();

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { assign } from '../shell/assign.ts';
 import { clamp } from '../shell/clamp.ts';
 import { readRecord, writeRecord } from '../shell/storage.ts';
 
@@ -33,7 +34,7 @@ const settings = v.object({
 export const guideSettings = v.parse(settings, {});
 
 export function loadGuideSettings(): void {
-  Object.assign(guideSettings, readRecord(SETTINGS_KEY, settings) ?? v.parse(settings, {}));
+  assign(guideSettings, readRecord(SETTINGS_KEY, settings) ?? v.parse(settings, {}));
 }
 
 export function saveSettings(): void {

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { assign } from '../shell/assign.ts';
 import { dots, switchRow } from '../shell/controls.ts';
 import { blocksOf } from './board-geometry.ts';
 import { toggle } from './flow.ts';
@@ -55,9 +56,9 @@ const BLOCK_SIZES = [32, 52, 78, 104];
 
 export function blockSheet(guide: BeadingGuide, { change, close }: SheetActions): TemplateResult {
   const { block, cols, rows } = guide;
-  const switchBlocks = () => Object.assign(block, block.on ? { on: false, active: -1 } : { on: true });
+  const switchBlocks = () => assign(block, block.on ? { on: false, active: -1 } : { on: true });
   const resize = (size: { width?: number; height?: number }) =>
-    change(() => Object.assign(block, size, { active: -1 }));
+    change(() => assign(block, { ...size, active: -1 }));
   const preset = (side: number) => html`
     <button
       class="option num ${block.width === side && block.height === side ? 'on' : ''}"

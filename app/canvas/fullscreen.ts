@@ -1,3 +1,4 @@
+import { assign } from '../shell/assign.ts';
 import { editor } from './state.ts';
 
 /** The pages that lead to the full screen and are open again when it is left. */
@@ -19,7 +20,7 @@ export const fullscreen = {
 };
 
 export function resetView(): void {
-  Object.assign(fullscreen, { scale: 1, baseScale: 1, panX: 0, panY: 0, centreY: 0 });
+  assign(fullscreen, { scale: 1, baseScale: 1, panX: 0, panY: 0, centreY: 0 });
 }
 
 export const showsSheet = (): boolean => editor.currentMode === 'calligraphy';

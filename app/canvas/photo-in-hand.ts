@@ -1,6 +1,7 @@
 import { buildActivePalette } from '../pattern/active-palette.ts';
 import type { Brand } from '../pattern/palettes.ts';
 import type { PixelData } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import { byId } from '../shell/dom.ts';
 import { beginNewPicture, exitPixelMode, setPatternAgain, showEditor } from './canvas.ts';
 import { type ConversionChoices, editor } from './state.ts';
@@ -78,7 +79,7 @@ export function photoInHand(): PhotoInHand | null {
 
 /** Takes a photo back from another of its patterns. */
 export function takeBack({ pattern, state }: PhotoInHand): void {
-  Object.assign(editor, state);
+  assign(editor, state);
   showChoices(state.conversion);
   setPatternAgain(pattern);
 }

@@ -1,3 +1,4 @@
+import { assign } from '../shell/assign.ts';
 import { byId } from '../shell/dom.ts';
 import { services } from '../shell/services.ts';
 import { beadingRun } from './beading-run.ts';
@@ -6,7 +7,7 @@ import { editor } from './state.ts';
 
 /** When the canvas holds no pattern: no list or figure may tell of the last one. */
 export function forgetPattern(): void {
-  Object.assign(editor, { currentPixelData: null, rawPixelColors: [], highlightedColour: null });
+  assign(editor, { currentPixelData: null, rawPixelColors: [], highlightedColour: null });
   for (const id of ['statTotal', 'statColors', 'statSize', 'statSelected']) {
     byId(id, HTMLElement).textContent = '—';
   }
@@ -17,8 +18,8 @@ export function forgetPattern(): void {
 export function resetPhotoSession(): void {
   services.keepUnsavedWork?.();
   forgetPattern();
-  Object.assign(editor, { sourceImage: null, filterPicture: null, sheet: null });
-  Object.assign(patternCanvas(), { width: 0, height: 0 });
+  assign(editor, { sourceImage: null, filterPicture: null, sheet: null });
+  assign(patternCanvas(), { width: 0, height: 0 });
   beadingRun.session = null;
   services.resetRecognition?.();
 }

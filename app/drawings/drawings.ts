@@ -1,3 +1,4 @@
+import { assign } from '../shell/assign.ts';
 import { services } from '../shell/services.ts';
 import { saveBeadingState } from './beading-save.ts';
 import { startDrawingsPage } from './page.ts';
@@ -5,7 +6,7 @@ import { keepUnsavedWork } from './save.ts';
 import { startDrawingsStrip } from './strip.ts';
 
 export function startDrawings(): void {
-  Object.assign(services, { saveBeadingState, keepUnsavedWork });
+  assign(services, { saveBeadingState, keepUnsavedWork });
   // Phones end apps that have left the screen without a word.
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) keepUnsavedWork();

@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import emptyPicture from '../look/art/empty.svg';
 import { beadTotal } from '../pattern/counts.ts';
+import { assign } from '../shell/assign.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
@@ -163,7 +164,7 @@ function bindChips(id: string, choose: (chip: HTMLElement) => void): void {
 }
 
 export function startDrawingsPage(): void {
-  Object.assign(services, { showMyDrawingsPage });
+  assign(services, { showMyDrawingsPage });
   document.addEventListener('drawingsChanged', () => {
     if (isLayerOpen('myDrawingsPage')) void renderMyDrawingsPage();
   });

@@ -1,6 +1,7 @@
 import { beadingRun } from '../canvas/beading-run.ts';
 import { patternCanvas, withoutHighlight } from '../canvas/canvas.ts';
 import { editor, type FilterPicture, hasUnsavedWork } from '../canvas/state.ts';
+import { assign } from '../shell/assign.ts';
 import { myToast } from '../shell/feedback.ts';
 import { encodePicture, readableCanvas } from '../shell/picture.ts';
 import { USE_FILE_STORAGE } from './files.ts';
@@ -62,7 +63,7 @@ function extractDrawingMeta(): DrawingMeta {
     meta.photo = encodePicture(canvasOf(filterPicture)) ?? undefined;
     if (look === 'fill') meta.fillColors = flats.fill.colours;
   }
-  if (currentPixelData) Object.assign(meta, { pixelData: currentPixelData, conversion });
+  if (currentPixelData) assign(meta, { pixelData: currentPixelData, conversion });
   return meta;
 }
 

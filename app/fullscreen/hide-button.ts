@@ -1,3 +1,4 @@
+import { assign } from '../shell/assign.ts';
 import { byId } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import type { Size } from './fit.ts';
@@ -28,7 +29,7 @@ function freeSpot(button: Box, view: Size, panels: Box[]): { left: number; top: 
 }
 
 function place(button: HTMLElement, left: number, top: number): void {
-  Object.assign(button.style, { left: `${left}px`, top: `${top}px`, bottom: 'auto' });
+  assign(button.style, { left: `${left}px`, top: `${top}px`, bottom: 'auto' });
 }
 
 function moveOffPanels(): void {

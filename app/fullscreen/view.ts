@@ -1,6 +1,7 @@
 import { patternCanvas } from '../canvas/canvas.ts';
 import { fullscreen, resetView, showsFilterPicture, showsSheet } from '../canvas/fullscreen.ts';
 import { saveDrawing } from '../drawings/save.ts';
+import { assign } from '../shell/assign.ts';
 import { inBodyState, setBodyState } from '../shell/body-state.ts';
 import { clamp } from '../shell/clamp.ts';
 import { byId, onPress, onSinglePress } from '../shell/dom.ts';
@@ -56,7 +57,7 @@ export function fitCanvasToScreen(): void {
       belowHeight: heightOf('auxDrawLegend') + (isLying || aboveHeight ? heightOf('bottomTabBar') : 0),
     },
   );
-  Object.assign(fullscreen, { scale, baseScale: scale, centreY });
+  assign(fullscreen, { scale, baseScale: scale, centreY });
   if (!services.renderKeystoneWarp?.()) placeCanvas();
   showZoom();
 }
@@ -123,7 +124,7 @@ function save(): void {
 }
 
 export function startFullscreen(): void {
-  Object.assign(services, { openFullscreen, fitCanvasToScreen, applyTransform });
+  assign(services, { openFullscreen, fitCanvasToScreen, applyTransform });
   onPress('startPerlerBtn', startView);
   for (const button of ['perlerSaveBtn', 'auxSaveBtn']) onSinglePress(button, save);
   bindPinch(byId('imageArea', HTMLElement));

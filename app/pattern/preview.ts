@@ -1,3 +1,4 @@
+import { assign } from '../shell/assign.ts';
 import { drawBeads } from './draw-pattern.ts';
 import type { PixelData } from './types.ts';
 
@@ -12,7 +13,7 @@ export function drawSmall(
   view: { highlight: string | null; showGrid: boolean } = { highlight: null, showGrid: false },
 ): void {
   const cellSize = Math.ceil(side * devicePixelRatio);
-  Object.assign(canvas, { width: pattern.cols * cellSize, height: pattern.rows * cellSize });
+  assign(canvas, { width: pattern.cols * cellSize, height: pattern.rows * cellSize });
   const context = canvas.getContext('2d');
   if (context) drawBeads(context, { ...pattern, cellSize }, { ...view, areRound: side >= SMALLEST_BEAD });
 }

@@ -12,6 +12,7 @@ import { mayDropWork, saveDrawing } from '../drawings/save.ts';
 import { loadSavedDrawings } from '../drawings/store.ts';
 import { beadTotal, byCount } from '../pattern/counts.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
+import { assign } from '../shell/assign.ts';
 import { byId, onPress, onSinglePress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
@@ -135,7 +136,7 @@ function calculate(): void {
 }
 
 export function startPhoto(): void {
-  Object.assign(services, { openPhotoPage, reopenPhotoPage });
+  assign(services, { openPhotoPage, reopenPhotoPage });
   onPress('photoPageBack', () => {
     closePhotoPage();
     services.exitEditorToHome?.(false);

@@ -6,6 +6,7 @@ import { canUndo, undo } from '../canvas/undo.ts';
 import { isBright } from '../pattern/colour.ts';
 import { byCount } from '../pattern/counts.ts';
 import type { Bead, Cell } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import { myToast } from '../shell/feedback.ts';
@@ -55,7 +56,7 @@ function placeBeside(column: HTMLElement, fab: DOMRect, area: DOMRect): void {
   const left = Math.max(4, Math.min(fab.right - area.left - width, area.width - width - 4));
   let top = fab.top - area.top - height - 8;
   if (top < 4) top = Math.min(fab.bottom - area.top + 8, Math.max(4, area.height - height - 4));
-  Object.assign(column.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
+  assign(column.style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' });
 }
 
 export function closeTools(): void {

@@ -1,6 +1,7 @@
 import { patternCanvas } from '../canvas/canvas.ts';
 import { editor } from '../canvas/state.ts';
 import { drawSmall } from '../pattern/preview.ts';
+import { assign } from '../shell/assign.ts';
 import { inBodyState } from '../shell/body-state.ts';
 import { byId } from '../shell/dom.ts';
 
@@ -23,6 +24,6 @@ export function drawPreview(): void {
     return;
   }
   const scale = Math.ceil(side * devicePixelRatio);
-  Object.assign(preview, { width: columns * scale, height: rows * scale });
+  assign(preview, { width: columns * scale, height: rows * scale });
   preview.getContext('2d')?.drawImage(canvas, 0, 0, preview.width, preview.height);
 }

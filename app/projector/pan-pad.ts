@@ -1,4 +1,5 @@
 import { fullscreen } from '../canvas/fullscreen.ts';
+import { assign } from '../shell/assign.ts';
 import { clamp } from '../shell/clamp.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { services } from '../shell/services.ts';
@@ -13,7 +14,7 @@ function panTo(x: number, y: number): void {
   const within = (value: number, most: number) => clamp(value, -most, most);
   const [panX, panY] = [within(x, innerWidth), within(y, innerHeight)];
   syncKeystoneCornersWithPan(panX - fullscreen.panX, panY - fullscreen.panY);
-  Object.assign(fullscreen, { panX, panY });
+  assign(fullscreen, { panX, panY });
   savePan();
   services.applyTransform?.();
 }

@@ -1,3 +1,4 @@
+import { assign } from '../shell/assign.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { fetchWithTimeout } from '../shell/http.ts';
@@ -20,7 +21,7 @@ const connection = () => ({ ...link, token: readConnection().token });
 
 /** Takes over the addresses of a code just read, and wakes the box without waiting for it. */
 export function initProjection(notifyUrl: string, frameUrl: string): void {
-  Object.assign(link, { notifyUrl, frameUrl });
+  assign(link, { notifyUrl, frameUrl });
   storeBases(notifyUrl, frameUrl);
   if (notifyUrl) call(ProjectorBoxProtocol.activate(connection()));
 }
@@ -79,7 +80,7 @@ function visibleCanvas(): HTMLCanvasElement | undefined {
 }
 
 function changeBoxView(change: Partial<BoxView>): void {
-  Object.assign(boxView, change);
+  assign(boxView, change);
   if (link.notifyUrl) call(ProjectorBoxProtocol.viewSettings(connection(), boxView));
 }
 
@@ -91,7 +92,7 @@ function pulse(id: string): void {
 
 export function startFrameSender(): void {
   const { notifyUrl, frameUrl } = readConnection();
-  Object.assign(link, { notifyUrl, frameUrl });
+  assign(link, { notifyUrl, frameUrl });
   services.sendFrame = sendFrame;
   // The top bar's button presses this one.
   onPress('projectBtn', () => afterDrawing(() => void project()));

@@ -1,6 +1,7 @@
 import { showPattern } from '../canvas/show.ts';
 import { patternOfGrid } from '../pattern/shared-grid.ts';
 import type { PixelData } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import type { RecognitionResult } from './answer.ts';
 import { markRecognitionTiming } from './bridge.ts';
 import { expectationsOf, patternOf, UNLISTED } from './build-pattern.ts';
@@ -18,7 +19,8 @@ export function applyReading(result: RecognitionResult): boolean {
   }
   beginFeedbackOnChart(result);
   showPattern(pattern);
-  Object.assign(recognition, expectationsOf(result), {
+  assign(recognition, {
+    ...expectationsOf(result),
     applied: latticeOf(result) ? result : null,
     appliedPattern: pattern,
   });
@@ -32,7 +34,7 @@ export function applyOwnReading({ grid, declared, lattice, img }: OwnReading): v
   const pattern = patternOf({ grid, ...lattice }, img);
   if (!pattern) return;
   showPattern(pattern);
-  Object.assign(recognition, {
+  assign(recognition, {
     expected: declared,
     unverified: new Set(),
     applied: null,

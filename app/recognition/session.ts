@@ -1,4 +1,5 @@
 import type { PixelData } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import { decodePicture, loadPicture, type Picture, readLocalFile } from '../shell/picture.ts';
 import type { RecognitionResult } from './answer.ts';
 
@@ -33,7 +34,7 @@ async function decodedAt(uri: string): Promise<Picture | null> {
 }
 
 export function resetRecognition(): void {
-  Object.assign(recognition, empty());
+  assign(recognition, empty());
   // A photograph takes 50 MB.
   chart = null;
 }

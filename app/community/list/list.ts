@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { repeat } from 'lit-html/directives/repeat.js';
 import * as v from 'valibot';
+import { assign } from '../../shell/assign.ts';
 import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
@@ -91,7 +92,7 @@ function drawThemes(): void {
 }
 
 function choose(choice: { theme?: string; sort?: Sort }): void {
-  Object.assign(library, choice);
+  assign(library, choice);
   byId('cmlScroll', HTMLElement).scrollTop = 0;
   draw();
 }

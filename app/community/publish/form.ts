@@ -2,6 +2,7 @@ import { html, render } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import { loadSavedDrawings, metaOf } from '../../drawings/store.ts';
 import { gridOfPattern } from '../../pattern/shared-grid.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { communityCall } from '../../shell/gateway.ts';
@@ -72,7 +73,7 @@ function card(item: BatchItem) {
     item.title = (target as HTMLInputElement).value;
   };
   const choose = (theme: Theme) => {
-    Object.assign(item, { theme, isTouched: true });
+    assign(item, { theme, isTouched: true });
     draw();
   };
   return html`

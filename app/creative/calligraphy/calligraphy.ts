@@ -1,4 +1,5 @@
 import { type CalligraphySheet, editor } from '../../canvas/state.ts';
+import { assign } from '../../shell/assign.ts';
 import { goBack } from '../../shell/back-router.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
@@ -61,7 +62,7 @@ function generate(): void {
 /** Draws the sheet anew after a change of its settings. */
 function redraw(): void {
   if (!editor.sheet) return;
-  Object.assign(editor.sheet, { font: sheetSettings.font });
+  assign(editor.sheet, { font: sheetSettings.font });
   drawSheet('切换字体中...', finishDrawing);
 }
 
@@ -90,7 +91,7 @@ function enterFullscreen(): void {
 }
 
 export function startCalligraphy(): void {
-  Object.assign(services, { openCalligraphyPage, reopenSheet });
+  assign(services, { openCalligraphyPage, reopenSheet });
   onPress('calligraphyCancel', goBack);
   onPress('calligraphyGenerate', generate);
   onPress('calliEnterBtn', enter);
@@ -101,7 +102,7 @@ export function startCalligraphy(): void {
   ]) {
     for (const radio of document.querySelectorAll(`[name=${name}]`)) {
       radio.addEventListener('change', () => {
-        if (editor.sheet) Object.assign(editor.sheet, { [field]: chosen(name) });
+        if (editor.sheet) assign(editor.sheet, { [field]: chosen(name) });
         redraw();
       });
     }

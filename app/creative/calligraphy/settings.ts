@@ -1,4 +1,5 @@
 import { render } from 'lit-html';
+import { assign } from '../../shell/assign.ts';
 import { dots } from '../../shell/controls.ts';
 import { byId } from '../../shell/dom.ts';
 import { fillFontSelect } from './fonts.ts';
@@ -42,7 +43,7 @@ export function showSettings(): void {
 /** Binds the settings wherever they stand; `onChange` draws the sheet anew. */
 export function bindSettings(onChange: () => void): void {
   const change = (changed: Partial<typeof sheetSettings>) => {
-    Object.assign(sheetSettings, changed);
+    assign(sheetSettings, changed);
     showSettings();
     renderSwatches();
     onChange();

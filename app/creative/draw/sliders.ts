@@ -1,4 +1,5 @@
 import { editor } from '../../canvas/state.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId } from '../../shell/dom.ts';
 import { lookSettings, setFillColours, showLook } from '../filters/look.ts';
 
@@ -25,7 +26,7 @@ export function startSliders(): void {
       (slider.previousElementSibling as HTMLElement).textContent = `${text} (${write(slider.valueAsNumber)})`;
     });
     slider.addEventListener('change', () => {
-      Object.assign(settings, { [key]: slider.valueAsNumber });
+      assign(settings, { [key]: slider.valueAsNumber });
       if (editor.filterPicture) void showLook();
     });
   }

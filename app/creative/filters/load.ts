@@ -2,6 +2,7 @@ import { beginNewPicture, exitPixelMode, patternCanvas, showEditor } from '../..
 import { openPicture } from '../../canvas/open-picture.ts';
 import { editor, type FilterPicture, type Look, type SavedLook } from '../../canvas/state.ts';
 import { albumPickAsFile } from '../../shell/album-picker.ts';
+import { assign } from '../../shell/assign.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId } from '../../shell/dom.ts';
 import { type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
@@ -59,7 +60,7 @@ export async function reopenLook({ look, photo: kept, colours, picture }: SavedL
     if (!isFlat(look) || colours.length === 0) return;
     const slots = photo && slotsFromColours(saved, photo, colours);
     // A fill picture's colours belong to its parts.
-    if (slots || look === 'fourcolor') Object.assign(editor.flats[look], { slots, colours: [...colours] });
+    if (slots || look === 'fourcolor') assign(editor.flats[look], { slots, colours: [...colours] });
   });
   // The editor has no controls for the many colours of a fill picture.
   if (look === 'fill') services.openDrawPage?.();
@@ -69,9 +70,9 @@ export async function reopenLook({ look, photo: kept, colours, picture }: SavedL
 export function exitFilter(): void {
   if (!editor.filterPicture) return;
   setFilterPicture(null);
-  Object.assign(patternCanvas(), { width: 0, height: 0 });
+  assign(patternCanvas(), { width: 0, height: 0 });
 }
 
 export function startFilters(): void {
-  Object.assign(services, { exitFilter, reopenLook, withWholePicture });
+  assign(services, { exitFilter, reopenLook, withWholePicture });
 }

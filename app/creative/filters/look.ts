@@ -2,6 +2,7 @@ import type { Rgb } from '../../../lane/colour/lab.ts';
 import { hexToRgb, rgbToHex } from '../../../lane/colour/lab.ts';
 import { takeCanvas } from '../../canvas/show.ts';
 import { editor, type FilterPicture, type FlatKind, FOUR_COLORS, type Look } from '../../canvas/state.ts';
+import { assign } from '../../shell/assign.ts';
 import { assignPaints } from '../paints.ts';
 import { type ClusterSettings, NO_SLOT, pixelsThere } from './cluster.ts';
 import { inWorker } from './in-worker.ts';
@@ -33,7 +34,7 @@ export async function showLook(): Promise<boolean> {
     if (isFlat(look) && !editor.flats[look].slots) {
       const { slots, centres } = await inWorker('clusterColours', picture, clusterSettings(look, picture));
       if (isOvertaken()) return false;
-      Object.assign(editor.flats[look], { slots, selected: null });
+      assign(editor.flats[look], { slots, selected: null });
       if (look === 'fill') editor.flats.fill.colours = assignPaints(centres).map(({ hex }) => hex);
     }
     const pixels = await pixelsOf(picture, look);
@@ -104,7 +105,7 @@ export async function switchLook(look: Look): Promise<boolean> {
 /** Divides the photo into other parts, which are painted in these colours; the fill picture's follow from its parts. */
 export function divideAnew(look: FlatKind, colours?: string[]): Promise<boolean> {
   if (look === 'fill') isFillRandom = true;
-  Object.assign(editor.flats[look], { slots: null, selected: null, ...(colours && { colours }) });
+  assign(editor.flats[look], { slots: null, selected: null, ...(colours && { colours }) });
   return showLook();
 }
 
@@ -123,7 +124,7 @@ export function selectColour(look: FlatKind, slot: number | null): Promise<boole
 }
 
 export function setFourColours(colours: readonly string[]): Promise<boolean> {
-  Object.assign(editor.flats.fourcolor, { colours: [...colours], selected: null });
+  assign(editor.flats.fourcolor, { colours: [...colours], selected: null });
   return showLook();
 }
 

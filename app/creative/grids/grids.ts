@@ -1,5 +1,6 @@
 import { takeCanvas } from '../../canvas/show.ts';
 import { editor } from '../../canvas/state.ts';
+import { assign } from '../../shell/assign.ts';
 import { goBack } from '../../shell/back-router.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -44,7 +45,7 @@ function adaptSliders(): void {
   const lines = isLines(chosen.type);
   byId('gridCntLabel', HTMLElement).textContent = lines ? '线数' : '列数';
   byId('gridRowRow', HTMLElement).hidden = lines;
-  Object.assign(count, lines ? { min: '6', max: '20' } : { min: '1', max: '10' });
+  assign(count, lines ? { min: '6', max: '20' } : { min: '1', max: '10' });
   if (lines) count.value = String(LINE_COUNTS[chosen.type]);
 }
 
@@ -72,7 +73,7 @@ function drawPreview(): void {
   const height = sheetHeight(sheet());
   const scale = Math.min(room / SHEET_WIDTH, PREVIEW_HEIGHT / height, 1);
   const shown = [SHEET_WIDTH, height].map((side) => Math.max(1, Math.round(side * scale)));
-  Object.assign(canvas.style, { width: `${shown[0]}px`, height: `${shown[1]}px` });
+  assign(canvas.style, { width: `${shown[0]}px`, height: `${shown[1]}px` });
   [canvas.width, canvas.height] = shown.map((side) => Math.round(side * devicePixelRatio));
   if (!context) return;
   context.fillStyle = '#ffffff';

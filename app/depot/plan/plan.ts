@@ -5,6 +5,7 @@ import { saveDrawing } from '../../drawings/save.ts';
 import type { AnchorPos } from '../../pattern/beading.ts';
 import { drawSmall } from '../../pattern/preview.ts';
 import type { ColorMap, PixelData } from '../../pattern/types.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
@@ -138,7 +139,7 @@ const boardSections = () => html`
 
 function option(isOn: boolean, choice: Partial<typeof placement>, label: string, note = ''): TemplateResult {
   const choose = () => {
-    Object.assign(placement, choice);
+    assign(placement, choice);
     refresh();
   };
   return html`

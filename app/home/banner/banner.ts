@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import type { CommunityItem } from '../../community/item.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId } from '../../shell/dom.ts';
 import { openArea } from '../../shell/feedback.ts';
 import { services } from '../../shell/services.ts';
@@ -31,7 +32,7 @@ async function refreshBanner(): Promise<void> {
   // An earlier request may be slow, or never be answered.
   const items = await loadBanners();
   if (banner.loaded) return;
-  Object.assign(banner, { items, loaded: true });
+  assign(banner, { items, loaded: true });
   showBanners();
 }
 

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { assign } from '../../shell/assign.ts';
 import { clamp } from '../../shell/clamp.ts';
 import { dots, stepper, switchRow } from '../../shell/controls.ts';
 import { myToast } from '../../shell/feedback.ts';
@@ -25,12 +26,12 @@ export const persistProjCalib = (): void => writeCalibration(page.calib);
 
 /** Changes what the frame shows of the calibration. */
 function adjust(change: Partial<CalibrationState>): void {
-  Object.assign(page.calib, change);
+  assign(page.calib, change);
   changed('soon');
 }
 
 function onBoardChanged(change: Partial<CalibrationState>): void {
-  Object.assign(page.calib, change);
+  assign(page.calib, change);
   keepOnBoard();
   changed('soon');
 }
@@ -50,7 +51,7 @@ function saveCurrentBoard(): void {
 
 /** Scale and stretch are the box's work. */
 function setBoxSize(change: { scale: number } | { aspectX: number }): void {
-  Object.assign(page.calib, change);
+  assign(page.calib, change);
   if ('aspectX' in change) writeAspectX(change.aspectX);
   persistProjCalib();
   changed('soon'); // the legend is drawn against the box's scale
@@ -59,7 +60,7 @@ function setBoxSize(change: { scale: number } | { aspectX: number }): void {
 
 function calibSquare(): void {
   const { nine, panGX, panGY } = untouchedCalibration();
-  Object.assign(page.calib, { nine, panGX, panGY, scale: 100 });
+  assign(page.calib, { nine, panGX, panGY, scale: 100 });
   persistProjCalib();
   sendSettings();
   changed('now');
@@ -67,7 +68,7 @@ function calibSquare(): void {
 
 /** After the box has forgotten how it was to turn, scale and stretch the picture, the page does the same. */
 export function resetPicture(): void {
-  Object.assign(page.screen, { rotate: 0, mirror: false });
+  assign(page.screen, { rotate: 0, mirror: false });
   page.calib.aspectX = 100;
   writeAspectX(100);
   calibSquare();

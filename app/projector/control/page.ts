@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { beadingRun } from '../../canvas/beading-run.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
@@ -69,7 +70,7 @@ function onDisconnect(): void {
   remote.stopWatchdog(); // while the box can still be told
   probe.stopConnectionProbe();
   forgetConnection();
-  Object.assign(connection, { notifyUrl: '', frameUrl: '', token: '' });
+  assign(connection, { notifyUrl: '', frameUrl: '', token: '' });
   page.connected = false;
   changed('same');
   myToast('已断开');

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { assign } from '../../shell/assign.ts';
 import { clamp } from '../../shell/clamp.ts';
 import { panTo, turnedBox } from '../frame/placement.ts';
 import { boardDims, type Direction } from '../state.ts';
@@ -13,7 +14,7 @@ let repeating: ReturnType<typeof setInterval> | undefined;
 function place(left: number, top: number): void {
   const { cols, rows } = boardDims(page.calib);
   const { width, height } = turnedBox(page, projected);
-  Object.assign(page, panTo(clamp(left, -width, cols), clamp(top, -height, rows), page, projected));
+  assign(page, panTo(clamp(left, -width, cols), clamp(top, -height, rows), page, projected));
 }
 
 function moveTo(left: number, top: number): void {

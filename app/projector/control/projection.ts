@@ -1,4 +1,5 @@
 import type { BeadingSession } from '../../pattern/beading.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { fetchWithTimeout, succeeds } from '../../shell/http.ts';
@@ -38,7 +39,7 @@ let showPage: () => void;
 export function beginProjection(session: BeadingSession, showOnPage: () => void): void {
   const { pixelGrid: grid, cols, rows } = session;
   projected = { grid, cols, rows };
-  Object.assign(connection, readConnection());
+  assign(connection, readConnection());
   connection.ip = /\/\/([\d.]+)/.exec(connection.notifyUrl || connection.frameUrl)?.[1] ?? '';
   page = { ...openingState(session, readCalibration()), connected: connection.frameUrl !== '' };
   showPage = showOnPage;

@@ -1,3 +1,4 @@
+import { assign } from '../../shell/assign.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { clamp } from '../../shell/clamp.ts';
 import { byId, onPress } from '../../shell/dom.ts';
@@ -50,7 +51,7 @@ function setCorners(corners: Corners): void {
   places.forEach((place, at) => {
     const next = places[(at + 1) % 4];
     const handle = byId(`kh${at}`, HTMLElement);
-    Object.assign(handle.style, { left: `${place.x}px`, top: `${place.y}px` });
+    assign(handle.style, { left: `${place.x}px`, top: `${place.y}px` });
     const ends = { x1: place.x, y1: place.y, x2: next.x, y2: next.y };
     for (const [end, value] of Object.entries(ends)) {
       document.getElementById(`kl${at}`)?.setAttribute(end, String(value));

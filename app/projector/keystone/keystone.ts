@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { fullscreen } from '../../canvas/fullscreen.ts';
+import { assign } from '../../shell/assign.ts';
 import { setBodyState } from '../../shell/body-state.ts';
 import { byId } from '../../shell/dom.ts';
 import type { Corners, Point } from '../../shell/homography.ts';
@@ -100,7 +101,7 @@ function clearKeystoneState(): void {
   keystone.view = null;
   keystone.isCalibrating = false;
   setBodyState('keystone-calibrating', false);
-  Object.assign(fullscreen, { panX: 0, panY: 0 });
+  assign(fullscreen, { panX: 0, panY: 0 });
   removeText(HOME);
   removeText(VIEW);
   removeText(PAN);
@@ -113,11 +114,11 @@ export function markKeystoneButton(): void {
 }
 
 export function startKeystone(): void {
-  Object.assign(services, { clearKeystoneState, dropKeystone, renderKeystoneWarp });
+  assign(services, { clearKeystoneState, dropKeystone, renderKeystoneWarp });
   keystone.corners = readRecord(CORNERS, cornersSchema);
   keystone.home = readRecord(HOME, cornersSchema);
   keystone.view = readRecord(VIEW, viewSchema);
   const pan = readRecord(PAN, panSchema);
-  if (pan) Object.assign(fullscreen, { panX: pan.x, panY: pan.y });
+  if (pan) assign(fullscreen, { panX: pan.x, panY: pan.y });
   markKeystoneButton();
 }

@@ -6,6 +6,7 @@ import { canUndo, undo } from '../../canvas/undo.ts';
 import { saveDrawing } from '../../drawings/save.ts';
 import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
+import { assign } from '../../shell/assign.ts';
 import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
@@ -111,7 +112,7 @@ function replaceSelected(target: Bead | null): void {
   if (changing.length === 0) return;
   edit((pattern) => replaceBeads(pattern, changing, target));
   for (const bead of changing) {
-    Object.assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
+    assign(bead, { hex: target?.hex ?? null, key: target?.name ?? BLANK, unread: false });
   }
   if (target)
     colourCheck.recent = [target.name, ...colourCheck.recent.filter((code) => code !== target.name)].slice(

@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import * as v from 'valibot';
+import { assign } from '../../shell/assign.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { askShell } from '../../shell/native.ts';
@@ -122,7 +123,7 @@ function showThumbs(): void {
 /** Tries the picture's links one after the other until one can be shown. */
 async function loadThumb(thumb: Thumb): Promise<void> {
   const settle = (change: Partial<Thumb>) => {
-    Object.assign(thumb, change);
+    assign(thumb, change);
     if (!thumbs.includes(thumb)) return;
     showThumbs();
     if (thumbs.every(({ state }) => state !== 'loading') && pickingOn !== turn) tellCount();

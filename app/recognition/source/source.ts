@@ -1,4 +1,5 @@
 import { albumPickAsFile } from '../../shell/album-picker.ts';
+import { assign } from '../../shell/assign.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -39,7 +40,7 @@ const SOURCES: Record<string, () => void> = {
 };
 
 export function startChartSource(): void {
-  Object.assign(services, { loadCommunityGrid, isTrainingRefused, refuseTraining });
+  assign(services, { loadCommunityGrid, isTrainingRefused, refuseTraining });
   services.openChartSource = openChartSource;
   services.resetRecognition = () => {
     resetRecognition();

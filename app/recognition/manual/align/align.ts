@@ -1,3 +1,4 @@
+import { assign } from '../../../shell/assign.ts';
 import { byId, onPress, onSinglePress } from '../../../shell/dom.ts';
 import { myToast } from '../../../shell/feedback.ts';
 import type { Point } from '../../../shell/homography.ts';
@@ -113,7 +114,7 @@ function follow(): void {
     const down = finger.y - grip.finger.y;
     if (grip.what === 'red') moveWindow(view, start.free, right, down);
     else if (grip.what === 'blue') pullBlue(view, start.pitch, right, down);
-    else Object.assign(view, { left: start.left + right, top: start.top + down });
+    else assign(view, { left: start.left + right, top: start.top + down });
   }
   refresh();
 }
