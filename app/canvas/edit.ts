@@ -23,6 +23,12 @@ export function edit(...changes: ((pattern: PixelData) => void)[]): void {
 /** A finger's stroke changes cells while it moves, and is one step for undo. */
 export const beginStroke = saveSnapshot;
 
+/** What `gridColorsChanged` tells while a finger moves: nothing else has changed than these cells, which all hold this now. */
+export interface PaintedCells {
+  cells: readonly Cell[];
+  bead: Bead | null;
+}
+
 /** Puts a bead into cells under the finger, or null to empty them. */
 export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   const pattern = editor.currentPixelData;
@@ -33,7 +39,8 @@ export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
     paintCell(patternCanvas(), pattern, x, y, bead?.hex ?? '#ffffff');
   }
   updateStats();
-  document.dispatchEvent(new Event('gridColorsChanged'));
+  const detail: PaintedCells = { cells, bead };
+  document.dispatchEvent(new CustomEvent('gridColorsChanged', { detail }));
 }
 
 export const endStroke = showRecolouring;

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest';
-import { drag, eventually, inPage, openApp, touch } from '../shell/testing.ts';
+import { drag, eventually, hold, inPage, openApp, touch } from '../shell/testing.ts';
 
 const app = await openApp('photo');
 const { find, press } = inPage(app);
@@ -60,6 +60,23 @@ test('a finger paints on the preview, and the whole touch is undone at once', as
   expect(rows()).toEqual(before);
   press('#phEditUndo'); // the conversion to this size
   expect([text('#phStatSize'), text('#phSizeVal')]).toEqual(['64×64', '64×64']);
+});
+
+test('under the finger a cell looks as it does afterwards', async () => {
+  const preview = find<HTMLCanvasElement>('#phPreviewImg');
+  press('#phToolGrid');
+  let painted = '';
+  for (const tool of ['#phEditEraser', '#phEditBrush']) {
+    press(tool);
+    const before = preview.toDataURL();
+    await hold(cell(20, 20), () =>
+      eventually(() => {
+        painted = preview.toDataURL();
+        expect(painted).not.toBe(before);
+      }),
+    );
+    expect(preview.toDataURL() === painted).toBe(true);
+  }
 });
 
 test('sharing exports the drawing that it saved, and nothing when saving fails', async () => {

@@ -2,6 +2,7 @@ import { html, render } from 'lit-html';
 import { beadingRun, startBeading } from '../canvas/beading-run.ts';
 import { colourRow } from '../canvas/colour-row.ts';
 import { isConverting, processImage } from '../canvas/convert.ts';
+import type { PaintedCells } from '../canvas/edit.ts';
 import { readThreshold } from '../canvas/merge-dialog.ts';
 import { type PhotoInHand, photoInHand, reopenPhoto } from '../canvas/photo-in-hand.ts';
 import { mergeAllBelowThreshold } from '../canvas/recolour.ts';
@@ -18,7 +19,7 @@ import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { chosenOption, startPickSheet } from './pick-sheet.ts';
-import { drawPreview, hasImage } from './preview.ts';
+import { drawPainted, drawPreview, hasImage } from './preview.ts';
 import { closeTools, startPreviewEdit } from './preview-edit.ts';
 
 /** The photo that the page was left with. */
@@ -162,7 +163,12 @@ export function startPhoto(): void {
   onPress('phMergeBtn', withImage(merge, '生成像素稿后才可合并'));
   startPickSheet(syncAll);
   startPreviewEdit();
-  document.addEventListener('gridColorsChanged', () => {
-    if (isLayerOpen('photoPage')) syncAll(); // undo may have changed the choices
+  document.addEventListener('gridColorsChanged', (event) => {
+    if (!isLayerOpen('photoPage')) return;
+    const { detail: painted } = event as CustomEvent<PaintedCells | undefined>;
+    if (painted) {
+      drawPainted(painted);
+      syncCounts();
+    } else syncAll(); // undo may have changed the choices
   });
 }
