@@ -54,6 +54,8 @@ export function cellRaster({ scale, panX, panY }: BeadingGuide, ratio: number) {
   };
 }
 
+type CellRaster = ReturnType<typeof cellRaster>;
+
 /** Whether the surface shows more cells than can be drawn one by one in a frame. */
 export const isCrowded = ({ width, height }: Surface, { scale }: BeadingGuide, zooming: boolean): boolean =>
   (width * height) / scale ** 2 > (zooming ? MOST_CELLS_ZOOMING : MOST_CELLS);
@@ -73,6 +75,10 @@ interface BeadStyle {
   squares: boolean;
 }
 
+interface BeadView extends Pick<BeadStyle, 'outlined' | 'written'> {
+  zooming: boolean;
+}
+
 /** The board with its pegs and beads: the current colour lit, the others dimmed. */
 export class BeadLayer {
   private readonly layer = new MovingLayer();
@@ -80,9 +86,10 @@ export class BeadLayer {
   private picture: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
   private dimmed: { of: unknown[]; canvas: HTMLCanvasElement } | null = null;
 
-  draw(surface: Surface, guide: BeadingGuide, outlined: boolean, written: Written, zooming: boolean): void {
+  draw(surface: Surface, guide: BeadingGuide, { outlined, written, zooming }: BeadView): void {
     const { context, ratio } = surface;
-    const { side, left, top, place, cellsIn } = cellRaster(guide, ratio);
+    const raster = cellRaster(guide, ratio);
+    const { left, top } = raster;
     const span = guide.board + 2 * PAD;
     const board = [left(0), top(0), left(span) - left(0), top(span) - top(0)] as const;
     const layBoard = (target: Context) => {
@@ -103,9 +110,9 @@ export class BeadLayer {
     }
     const style: BeadStyle = { currentHex: guide.currentHex, outlined, written, squares: false };
     const of = zooming ? null : [guide.hexGrid, guide.mirrored, guide.scale, JSON.stringify(style)];
-    this.layer.draw(context, of, place, (target, area) => {
+    this.layer.draw(context, of, raster.place, (target, area) => {
       layBoard(target);
-      drawCells(this.sprites, target, boardCells(guide, cellsIn(area)), style, side, left, top);
+      drawCells(this.sprites, target, boardCells(guide, raster.cellsIn(area)), style, raster);
     });
   }
 
@@ -161,7 +168,7 @@ function paintCells(
       context.fillRect(place(cells.columns[at]), place(cells.rows[at]), side, side);
     });
   }
-  drawCells(new SpriteSheet(), context, cells, style, side, place, place);
+  drawCells(new SpriteSheet(), context, cells, style, { side, left: place, top: place });
   return context.canvas;
 }
 
@@ -206,9 +213,7 @@ function drawCells(
   context: Context,
   { keys, columns, rows }: BoardCells,
   style: BeadStyle,
-  side: number,
-  left: (column: number) => number,
-  top: (row: number) => number,
+  { side, left, top }: Pick<CellRaster, 'side' | 'left' | 'top'>,
 ): void {
   sprites.prepare(JSON.stringify(style), side, new Set(keys), (sheet, key) => {
     if (key !== PEG) paintBead(sheet, key, side, style);

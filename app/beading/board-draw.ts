@@ -29,7 +29,7 @@ export class BoardPainter {
     const { context, width, height, ratio } = surface;
     const visible = visibleBounds(guide, width, height);
     const written = whatIsWritten(guide, isCrowded(surface, guide, zooming));
-    this.beads.draw(surface, guide, settings.hlStroke, written, zooming);
+    this.beads.draw(surface, guide, { outlined: settings.hlStroke, written, zooming });
 
     context.setTransform(ratio, 0, 0, ratio, 0, 0);
     if (guide.block.on) drawBlocks(context, guide);

@@ -5,7 +5,7 @@ import {
   cellSpan,
   type GridSize,
   gridFor,
-  gridLevelBackgroundRemoval,
+  plainBackground,
   sampleRow,
 } from '../pattern/conversion.ts';
 import { byId, findById } from '../shell/dom.ts';
@@ -89,11 +89,11 @@ async function convertPhoto(
   return step.value;
 }
 
-function findBackground(samples: CellSamples, { cols, rows }: GridSize): Set<number> {
+function findBackground(samples: CellSamples, grid: GridSize): Set<number> {
   if (findById('bgRemoveSelect', HTMLSelectElement)?.value !== 'auto') return new Set();
   const margin = Number.parseInt(findById('marginSlider', HTMLInputElement)?.value ?? '', 10) || 22;
   const protectLight = findById('protectLightToggle', HTMLInputElement)?.checked ?? false;
-  return gridLevelBackgroundRemoval(samples, cols, rows, margin, protectLight);
+  return plainBackground(samples, grid, { margin, protectLight });
 }
 
 export const selectedGridSize = (): number =>

@@ -57,7 +57,8 @@ async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
     editor.sourceImage = cellPicture(pattern);
   } else {
     const picture = await decode(sourceImageDataURL || drawing.thumb);
-    await applyDrawing(readMeta(drawing.meta), picture, null, w, h);
+    const { width, height } = pictureSize(picture);
+    await applyDrawing(readMeta(drawing.meta), picture, null, { width: w ?? width, height: h ?? height });
   }
 }
 
@@ -71,12 +72,11 @@ async function applyDrawing(
   meta: DrawingMeta | null,
   picture: Picture,
   ts: string | null,
-  width?: number,
-  height?: number,
+  size = pictureSize(picture),
 ): Promise<void> {
   if (meta && restoreRouteByMeta(meta, picture, ts)) return;
   goToCanvas();
-  showPicture(picture, width, height);
+  showPicture(picture, size);
   if (meta?.mode === 'calligraphy') restoreCalligraphy(meta, picture);
   else if (meta && isOfPhoto(meta)) await reopenDrawing(meta, picture);
 }
@@ -113,11 +113,7 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
   return true;
 }
 
-function showPicture(
-  picture: Picture,
-  width = pictureSize(picture).width,
-  height = pictureSize(picture).height,
-) {
+function showPicture(picture: Picture, { width, height } = pictureSize(picture)): void {
   beginNewPicture();
   forgetPattern();
   exitPixelMode();

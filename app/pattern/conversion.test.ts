@@ -5,7 +5,7 @@ import {
   type CellSamples,
   cellSpan,
   gridFor,
-  gridLevelBackgroundRemoval,
+  plainBackground,
   sampleRow,
 } from './conversion.ts';
 import { MARD_PALETTE } from './palettes.ts';
@@ -58,7 +58,11 @@ test('only what hangs together with the corners is background', () => {
   };
   const remove = (rows: string[], protectLight = false) => {
     const samples: CellSamples = Uint8ClampedArray.from([...rows.join('')].flatMap((cell) => shades[cell]));
-    const found = gridLevelBackgroundRemoval(samples, rows[0].length, rows.length, 22, protectLight);
+    const found = plainBackground(
+      samples,
+      { cols: rows[0].length, rows: rows.length },
+      { margin: 22, protectLight },
+    );
     return rows.map((row, y) =>
       [...row].map((cell, x) => (found.has(y * row.length + x) ? '.' : cell)).join(''),
     );

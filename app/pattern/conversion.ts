@@ -55,16 +55,18 @@ export function sampleRow(band: ImageData, cols: number, samples: CellSamples, g
   }
 }
 
-/**
- * The cells of a plain background: everything that can be reached from the corners over colours about as light as theirs.
- * With `protectLight`, near-white cells stop the search and stay.
- */
-export function gridLevelBackgroundRemoval(
+interface BackgroundSearch {
+  /** How much darker than the corner a cell may be. */
+  margin: number;
+  /** Near-white cells stop the search and stay. */
+  protectLight: boolean;
+}
+
+/** The cells of a plain background: everything that can be reached from the corners over colours about as light as theirs. */
+export function plainBackground(
   samples: CellSamples,
-  cols: number,
-  rows: number,
-  margin: number,
-  protectLight: boolean,
+  { cols, rows }: GridSize,
+  { margin, protectLight }: BackgroundSearch,
 ): Set<number> {
   const background = new Set<number>();
   const isSolid = (cell: number) => samples[cell * 4 + 3] > 0;

@@ -16,8 +16,8 @@ export function findBlockSize(width: number, height: number, readPixels: () => U
  */
 function detectBlockSizeRobust(pixels: Uint8ClampedArray, width: number, height: number): number {
   const largest = Math.min(LARGEST_BLOCK, Math.floor(Math.min(width, height) / 4));
-  const columns = edgeProfile(pixels, width, 4, height, width * 4);
-  const rows = edgeProfile(pixels, height, width * 4, width, 4);
+  const columns = edgeProfile(pixels, { count: width, step: 4 }, { count: height, step: width * 4 });
+  const rows = edgeProfile(pixels, { count: height, step: width * 4 }, { count: width, step: 4 });
   let best = 1;
   let bestScore = Number.NEGATIVE_INFINITY;
   for (let size = 2; size <= largest; size++) {
@@ -27,20 +27,20 @@ function detectBlockSizeRobust(pixels: Uint8ClampedArray, width: number, height:
   return best;
 }
 
-/** How much each line of pixels differs from the next, over every third pixel across. Steps are in bytes. */
-function edgeProfile(
-  pixels: Uint8ClampedArray,
-  lines: number,
-  lineStep: number,
-  across: number,
-  acrossStep: number,
-): Float64Array {
-  const profile = new Float64Array(lines - 1);
-  for (let line = 0; line < lines - 1; line++) {
-    for (let place = 0; place < across; place += 3) {
-      const at = line * lineStep + place * acrossStep;
+/** One direction through a picture: so many pixels, with so many bytes from each to the next. */
+interface Direction {
+  count: number;
+  step: number;
+}
+
+/** How much each line of pixels differs from the next, over every third pixel across. */
+function edgeProfile(pixels: Uint8ClampedArray, lines: Direction, across: Direction): Float64Array {
+  const profile = new Float64Array(lines.count - 1);
+  for (let line = 0; line < profile.length; line++) {
+    for (let place = 0; place < across.count; place += 3) {
+      const at = line * lines.step + place * across.step;
       for (let channel = at; channel < at + 3; channel++) {
-        profile[line] += Math.abs(pixels[channel] - pixels[channel + lineStep]);
+        profile[line] += Math.abs(pixels[channel] - pixels[channel + lines.step]);
       }
     }
   }

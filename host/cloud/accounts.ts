@@ -1,24 +1,17 @@
-import { randomBytes, randomInt } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { Client } from '@libsql/client';
 import * as v from 'valibot';
 import { countAttempt } from './attempts.ts';
+import { SCENES, sendCode, useCode } from './codes.ts';
 import { type Caller, type Operation, operation, Refusal } from './gateway.ts';
 import { hashSecret, hashToken, isSecret, newToken } from './secrets.ts';
 
 const DAY_MS = 86_400_000;
 const TOKEN_LASTS_MS = 90 * DAY_MS;
-const CODE_LASTS_MS = 5 * 60_000;
 
 const Phone = v.pipe(v.string(), v.regex(/^1[3-9]\d{9}$/, '手机号格式不正确'));
 const Password = v.pipe(v.string(), v.minLength(6, '密码需 6-32 位'), v.maxLength(32, '密码需 6-32 位'));
 const Typed = v.optional(v.pipe(v.string(), v.maxLength(32)), '');
-
-type Scene = 'register' | 'reset' | 'login';
-
-/** SMS=off plays a cloud whose text messages aren't paid for yet. */
-const requireSms = () => {
-  if (process.env.SMS === 'off') throw new Refusal(503, '短信服务未开通');
-};
 
 /** The account that a token belongs to, as long as the token lasts. */
 export async function accountOf(database: Client, token: unknown): Promise<number> {
@@ -30,76 +23,46 @@ export async function accountOf(database: Client, token: unknown): Promise<numbe
   return Number(rows[0].account);
 }
 
+async function checkPassword(
+  database: Client,
+  phone: string,
+  password: string,
+  { address }: Caller,
+): Promise<void> {
+  await countAttempt(database, `password of ${phone}`, 10, 15);
+  await countAttempt(database, `password from ${address}`, 100, 15);
+  const { rows } = await database.execute({
+    sql: 'select password from accounts where phone = ?',
+    args: [phone],
+  });
+  if (!(await isSecret(password, rows[0]?.password as string | undefined))) {
+    throw new Refusal(400, '手机号或密码不正确');
+  }
+}
+
+async function signIn(database: Client, phone: string): Promise<object> {
+  const token = newToken();
+  const now = Date.now();
+  const [, { rowsAffected }] = await database.batch(
+    [
+      { sql: 'delete from tokens where until < ?', args: [now] },
+      {
+        sql: 'insert into tokens (hash, account, until) select ?, id, ? from accounts where phone = ?',
+        args: [hashToken(token), now + TOKEN_LASTS_MS, phone],
+      },
+    ],
+    'write',
+  );
+  if (!rowsAffected) throw new Refusal(404, '该手机号还没有注册');
+  return { token, user: { phone } };
+}
+
 export function accountOperations(database: Client): Record<string, Operation> {
-  async function sendCode(phone: string, scene: Scene, { address }: Caller): Promise<void> {
-    requireSms();
-    await countAttempt(database, `send to ${phone}`, 5, 60);
-    await countAttempt(database, `send for ${address}`, 50, 60);
-    const code = String(randomInt(1_000_000)).padStart(6, '0');
-    const now = Date.now();
-    await database.batch(
-      [
-        { sql: 'delete from codes where until < ?', args: [now] },
-        {
-          sql: 'insert or replace into codes (phone, scene, hash, until) values (?, ?, ?, ?)',
-          args: [phone, scene, await hashSecret(code), now + CODE_LASTS_MS],
-        },
-      ],
-      'write',
-    );
-    console.log(`[短信] ${phone} 的验证码：${code}`);
-  }
-
-  /** A code is good for one use, and for what it was sent for. */
-  async function useCode(phone: string, scene: Scene, code: string): Promise<void> {
-    requireSms();
-    await countAttempt(database, `code of ${phone}`, 10, 15);
-    const { rows } = await database.execute({
-      sql: 'select hash from codes where phone = ? and scene = ? and until > ?',
-      args: [phone, scene, Date.now()],
-    });
-    const hash = rows[0]?.hash as string | undefined;
-    const isRight = await isSecret(code, hash);
-    const { rowsAffected } = isRight
-      ? await database.execute({ sql: 'delete from codes where hash = ?', args: [hash as string] })
-      : { rowsAffected: 0 };
-    if (!rowsAffected) throw new Refusal(400, '验证码不正确或已过期');
-  }
-
-  async function checkPassword(phone: string, password: string, { address }: Caller): Promise<void> {
-    await countAttempt(database, `password of ${phone}`, 10, 15);
-    await countAttempt(database, `password from ${address}`, 100, 15);
-    const { rows } = await database.execute({
-      sql: 'select password from accounts where phone = ?',
-      args: [phone],
-    });
-    if (!(await isSecret(password, rows[0]?.password as string | undefined))) {
-      throw new Refusal(400, '手机号或密码不正确');
-    }
-  }
-
-  async function signIn(phone: string): Promise<object> {
-    const token = newToken();
-    const now = Date.now();
-    const [, { rowsAffected }] = await database.batch(
-      [
-        { sql: 'delete from tokens where until < ?', args: [now] },
-        {
-          sql: 'insert into tokens (hash, account, until) select ?, id, ? from accounts where phone = ?',
-          args: [hashToken(token), now + TOKEN_LASTS_MS, phone],
-        },
-      ],
-      'write',
-    );
-    if (!rowsAffected) throw new Refusal(404, '该手机号还没有注册');
-    return { token, user: { phone } };
-  }
-
   return {
     sendCode: operation(
-      v.object({ phone: Phone, scene: v.picklist(['register', 'reset', 'login']) }),
+      v.object({ phone: Phone, scene: v.picklist(SCENES) }),
       async ({ phone, scene }, caller) => {
-        await sendCode(phone, scene, caller);
+        await sendCode(database, phone, scene, caller);
       },
     ),
 
@@ -107,22 +70,22 @@ export function accountOperations(database: Client): Record<string, Operation> {
       v.object({ phone: Phone, password: Password, code: Typed }),
       async ({ phone, password, code }, { address }) => {
         await countAttempt(database, `register from ${address}`, 50, 60);
-        if (process.env.SMS !== 'off') await useCode(phone, 'register', code);
+        if (process.env.SMS !== 'off') await useCode(database, phone, 'register', code);
         const { rowsAffected } = await database.execute({
           sql: 'insert into accounts (phone, password, author, created) values (?, ?, ?, ?) on conflict do nothing',
           args: [phone, await hashSecret(password), randomBytes(8).toString('hex'), Date.now()],
         });
         if (!rowsAffected) throw new Refusal(409, '该手机号已注册，请直接登录');
-        return signIn(phone);
+        return signIn(database, phone);
       },
     ),
 
     login: operation(
       v.object({ phone: Phone, password: Typed, code: Typed }),
       async ({ phone, password, code }, caller) => {
-        if (password) await checkPassword(phone, password, caller);
-        else await useCode(phone, 'login', code);
-        return signIn(phone);
+        if (password) await checkPassword(database, phone, password, caller);
+        else await useCode(database, phone, 'login', code);
+        return signIn(database, phone);
       },
     ),
 
@@ -130,7 +93,7 @@ export function accountOperations(database: Client): Record<string, Operation> {
     resetPwd: operation(
       v.object({ phone: Phone, newPassword: Password, code: Typed }),
       async ({ phone, newPassword, code }) => {
-        await useCode(phone, 'reset', code);
+        await useCode(database, phone, 'reset', code);
         const [{ rowsAffected }] = await database.batch(
           [
             {
@@ -157,7 +120,7 @@ export function accountOperations(database: Client): Record<string, Operation> {
           sql: 'select phone from accounts where id = ?',
           args: [account],
         });
-        await checkPassword(String(rows[0]?.phone), password, caller);
+        await checkPassword(database, String(rows[0]?.phone), password, caller);
         await database.batch(
           [
             { sql: 'delete from patterns where account = ?', args: [account] },

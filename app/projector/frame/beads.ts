@@ -40,8 +40,10 @@ export function drawImageLayer(
   ctx.clip();
   const hollow = page.screen.innerHollow / 100;
   for (const [color, cells] of beads) {
-    fillBeads(ctx, board, page.screen, cells, 1, color);
-    if (hollow > 0) fillBeads(ctx, board, page.screen, cells, hollow, page.screen.bgColor);
+    ctx.fillStyle = color;
+    fillBeads(ctx, board, page.screen, cells);
+    ctx.fillStyle = page.screen.bgColor;
+    if (hollow > 0) fillBeads(ctx, board, page.screen, cells, hollow);
   }
   drawGridLines(ctx, board, page.screen, pattern, place);
   ctx.restore();
@@ -72,8 +74,7 @@ function fillBeads(
   board: Board,
   { seamless, square, outerScale }: ScreenSettings,
   cells: readonly Cell[],
-  share: number,
-  color: string,
+  share = 1,
 ): void {
   const { cell, ox, oy } = board;
   const outer = outerScale / 100;
@@ -95,7 +96,6 @@ function fillBeads(
       ctx.arc(x, y, radius, 0, 2 * Math.PI);
     }
   }
-  ctx.fillStyle = color;
   ctx.fill();
 }
 

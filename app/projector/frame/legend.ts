@@ -4,6 +4,7 @@ import { FRAME_H } from './geometry.ts';
 const SOFT_WHITE = 'rgba(255,255,255,0.85)';
 const COUNT_WHITE = 'rgba(255,255,255,0.72)';
 const SIDE_WHITE = 'rgba(255,255,255,0.6)';
+const BOLD = { color: '#ffffff', weight: 'bold' } as const;
 
 const MIDDLE = FRAME_H / 2;
 
@@ -38,7 +39,7 @@ export function drawLegend(
   if (lit) drawColour(column, lit);
   else drawAllLit(column);
   const count = lit?.count ?? page.totalCount;
-  write(column, `共 ${count} 颗`, MIDDLE + 44 * k, COUNT_WHITE, pixels(11 * k, 8));
+  write(column, `共 ${count} 颗`, MIDDLE + 44 * k, { color: COUNT_WHITE, size: pixels(11 * k, 8) });
   if (before) drawNeighbour(column, before, '上一个', MIDDLE - 96 * k);
   if (after) drawNeighbour(column, after, '下一个', MIDDLE + 92 * k);
   ctx.restore();
@@ -63,22 +64,22 @@ function drawColour(column: Column, { hex, code }: ColourStep): void {
   fillDisc(column, MIDDLE - 8 * k, radius, hex);
   traceDisc(column, MIDDLE - 8 * k, radius + 2 * k);
   ctx.stroke();
-  write(column, code, MIDDLE + 26 * k, '#ffffff', pixels(15 * k, 10), 'bold');
+  write(column, code, MIDDLE + 26 * k, { ...BOLD, size: pixels(15 * k, 10) });
 }
 
 function drawAllLit(column: Column): void {
   const { ctx, k } = column;
   traceDisc(column, MIDDLE - 8 * k, Math.round(20 * k));
   ctx.stroke();
-  write(column, '全', MIDDLE - 8 * k, '#ffffff', pixels(15 * k, 10), 'bold');
-  write(column, '全亮', MIDDLE + 26 * k, '#ffffff', pixels(13 * k, 10), 'bold');
+  write(column, '全', MIDDLE - 8 * k, { ...BOLD, size: pixels(15 * k, 10) });
+  write(column, '全亮', MIDDLE + 26 * k, { ...BOLD, size: pixels(13 * k, 10) });
 }
 
 function drawNeighbour(column: Column, { hex, code }: ColourStep, label: string, y: number): void {
   const { k } = column;
   const radius = pixels(9 * k, 4);
   fillDisc(column, y, radius, hex);
-  write(column, `${label} ${code}`, y + radius + 10 * k, SIDE_WHITE, pixels(10 * k, 8));
+  write(column, `${label} ${code}`, y + radius + 10 * k, { color: SIDE_WHITE, size: pixels(10 * k, 8) });
 }
 
 function traceDisc({ ctx, left, width }: Column, y: number, radius: number): void {
@@ -96,9 +97,7 @@ function write(
   { ctx, left, width }: Column,
   text: string,
   y: number,
-  color: string,
-  size: number,
-  weight = 'normal',
+  { color, size, weight = 'normal' }: { color: string; size: number; weight?: string },
 ): void {
   ctx.fillStyle = color;
   ctx.font = `${weight} ${size}px sans-serif`;

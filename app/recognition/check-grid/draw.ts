@@ -1,4 +1,5 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
+import type { Cell } from '../../pattern/types.ts';
 import { cornersOf, mapPoint, solveHomography } from '../../shell/homography.ts';
 import { type Picture, pictureSize } from '../../shell/picture.ts';
 import type { RecognitionResult } from '../answer.ts';
@@ -51,7 +52,7 @@ export function drawLatticeCheck(
   if (view.showGrid) drawLines(context, place, result, view.ratio);
   context.strokeStyle = BORDER;
   context.lineWidth = 2;
-  traceCells(context, place, 0, 0, cols, rows);
+  traceCells(context, place, [0, 0], [cols, rows]);
   context.stroke();
 }
 
@@ -67,7 +68,7 @@ function fillCells(
   grid.forEach((code, cell) => {
     if (!code) return;
     context.fillStyle = codeColour(codeKey(code));
-    traceCells(context, place, cell % cols, Math.floor(cell / cols), 1, 1);
+    traceCells(context, place, [cell % cols, Math.floor(cell / cols)]);
     context.fill();
   });
   context.globalAlpha = 1;
@@ -96,14 +97,12 @@ function drawLines(
   context.stroke();
 }
 
-/** Begins a path around so many columns and rows. */
+/** Begins a path around a cell, or around so many columns and rows from there on. */
 function traceCells(
   context: CanvasRenderingContext2D,
   place: Place,
-  column: number,
-  row: number,
-  across: number,
-  down: number,
+  [column, row]: Cell,
+  [across, down]: Cell = [1, 1],
 ): void {
   context.beginPath();
   context.moveTo(...place(column, row));
