@@ -1,9 +1,8 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
-import { mean } from '../math/numeric.ts';
 import { bucketsOf, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
-import { CELL, CELL_PIXELS, cellMedian } from './patch.ts';
+import { CELL, CELL_PIXELS, cellMedian, meanPatch } from './patch.ts';
 
 /** Fewer cells could show the same by chance; more tell no better what they share. */
 const ENOUGH = 6;
@@ -37,7 +36,7 @@ export function emptyMarked({ cells, medians, codes, logits }: CellRead): void {
   const marked = groups.flatMap(({ cells: alike }) => {
     const every = Math.ceil(alike.length / SAMPLE);
     const some = alike.filter((_, i) => i % every === 0);
-    return alike.length >= ENOUGH && isMark(meanOf(some.map((i) => cells[i]))) ? alike : [];
+    return alike.length >= ENOUGH && isMark(meanPatch(some.map((i) => cells[i]))) ? alike : [];
   });
   if (groupByColour(marked, medians, SAME_COLOUR).length > GROUNDS) return;
   for (const i of marked) {
@@ -45,9 +44,6 @@ export function emptyMarked({ cells, medians, codes, logits }: CellRead): void {
     if (logits) logits.B[i] = 1;
   }
 }
-
-const meanOf = (cells: readonly CellPatch[]): CellPatch =>
-  cells[0].map((_, i) => mean(cells.map((cell) => cell[i])));
 
 /** Whether what a cell shows is a dash, or looks the same once it is turned by a quarter around its own middle. */
 function isMark(cell: CellPatch): boolean {

@@ -64,3 +64,22 @@ test.each([
   const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
   expect(codes).toEqual(each.map(([code]) => code));
 });
+
+test('a code that a screen’s own dots hide in each cell is read in the mean look of all', async () => {
+  const [hidden, others] = [
+    Array<string>(12).fill('F19'),
+    Object.keys(CLEAR).flatMap((code) => Array<string>(6).fill(code)),
+  ];
+  const beads: Record<string, Rgb> = { ...CLEAR, F19 };
+  // Cells are known by their names, and so is their mean.
+  const cells = [
+    ...hidden.map((_, i) => inkedCell(i % 2 ? 100 : 120, photographed(F19))),
+    ...others.map((code) => inkedCell(others.indexOf(code), photographed(beads[code]))),
+  ];
+  const model = readingModel((name) => {
+    if (name < others.length) return { code: others[name], margin: 9 };
+    return name === 110 ? { code: 'F19', margin: 9 } : { code: 'F25', margin: 4 };
+  });
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
+  expect(codes).toEqual([...hidden, ...others]);
+});

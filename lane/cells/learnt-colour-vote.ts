@@ -1,13 +1,16 @@
 import { codeKey, printedCode } from '../colour/codes.ts';
 import type { Rgb } from '../colour/lab.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import type { CellPatch } from '../image/types.ts';
 import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
 import { type Chart, learnChart, type Party, quantileOf, weigh } from './chart-colours.ts';
 import { COLOURED_CASTS, COLOURLESS_CASTS, KEY_CASTS } from './colour-cast.ts';
 import { ANY_BEAD, beadsInKey, type PrintedKey } from './key-beads.ts';
 import { type CellLogits, leadOver, meanScores, raise, readMargin } from './logits.ts';
-import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
+import { bestClass, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
 import { paperLikeness } from './paper-likeness.ts';
+import { CELL, meanPatch, middleColour } from './patch.ts';
 
 /** Cells whose colours differ by less are taken for one bead at first. */
 const SAME_COLOUR = 8;
@@ -26,13 +29,12 @@ type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'gcols'>;
 /**
  * Does what `voteByColour` does where colours aren't the palette's: on photographs and in small cells. A screen's own dots
  * or a blur hide most codes of a bead there. Yet all beads' colours changed in the same way, which those that can be read
- * tell, and the chart's key where it has one. Cells that rather show nothing but such dots are emptied.
+ * tell. Cells that rather show nothing but such dots are emptied.
  */
-export function voteByLearntColours(cellRead: ColourRead, key: PrintedKey | null = null): void {
+export function voteByLearntColours(cellRead: ColourRead): void {
   const { codes, medians, logits } = cellRead;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
   if (!logits || !read.length) return;
-  const { L, N, B } = logits;
   const partyOf = partiesIn(cellRead, logits);
   const groups = groupByColour(read, medians, SAME_COLOUR);
   const alike = groups.map(({ cells, mean }) => partyOf(cells, mean));
@@ -43,9 +45,50 @@ export function voteByLearntColours(cellRead: ColourRead, key: PrintedKey | null
     : groups.flatMap(({ cells, mean }) =>
         Array.from(cellsByCode(codes, cells).values(), (same) => partyOf(same, mean)),
       );
+  followChart(cellRead, logits, learnChart(parties, ANY_BEAD, castsFor(isColoured)));
+}
+
+/** What the model saw of each cell, and what it said of it before any vote. */
+export interface AsPrinted extends CellLogits {
+  prints: readonly CellPatch[];
+}
+
+/**
+ * Lets cells agree once more, by what can be read in the mean look of those that seem to hold the same bead: a screen's
+ * own dots and a camera's noise differ from cell to cell, its code doesn't. The chart's key tells which beads to expect.
+ */
+export async function voteByMeanLooks(
+  model: ModelSession,
+  cellRead: ColourRead,
+  { prints, L, N }: AsPrinted,
+  key: PrintedKey | null = null,
+): Promise<void> {
+  const { codes, medians, logits } = cellRead;
+  const groups = [...cellsByCode(codes).values()];
+  if (!logits || !groups.length) return;
+  logits.L.set(L);
+  logits.N.set(N);
+  const looks = groups.map((cells) => meanPatch(cells.map((i) => prints[i])));
+  const { letter, num } = await scoreCells(model, looks, CELL);
+  const partyOf = partiesIn(cellRead, logits);
+  const parties = groups.map((cells, look) => ({
+    ...partyOf(cells, middleColour(cells.map((i) => medians[i]))),
+    letters: meanScores(letter, LETTER_CLASSES, [look]),
+    numbers: meanScores(num, NUMBER_CLASSES, [look]),
+  }));
   const chart = key
     ? learnChart(parties, beadsInKey(key), KEY_CASTS)
-    : learnChart(parties, ANY_BEAD, isColoured ? COLOURED_CASTS : COLOURLESS_CASTS);
+    : learnChart(parties, ANY_BEAD, castsFor(showsColours(parties)));
+  followChart(cellRead, logits, chart);
+}
+
+const castsFor = (isColoured: boolean) => (isColoured ? COLOURED_CASTS : COLOURLESS_CASTS);
+
+/** Gives cells in doubt the bead that their own print and colour make most probable on such a chart. */
+function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): void {
+  const { codes, medians } = cellRead;
+  const { L, N, B } = logits;
+  const partyOf = partiesIn(cellRead, logits);
   const likePaper = paperLikeness(cellRead);
   for (const [i, code] of codes.entries()) {
     const isEmptied = code === null;

@@ -83,3 +83,10 @@ export const middleColour = (colours: readonly Rgb[]): Rgb => [
   median(colours.map((colour) => colour[1])),
   median(colours.map((colour) => colour[2])),
 ];
+
+/** What some cells look like on average. */
+export function meanPatch(cells: readonly CellPatch[]): CellPatch {
+  const sums = new Float64Array(cells[0].length);
+  for (const cell of cells) for (let i = 0; i < sums.length; i++) sums[i] += cell[i];
+  return Uint8Array.from(sums, (sum) => sum / cells.length);
+}

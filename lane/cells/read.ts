@@ -8,7 +8,7 @@ import { purgeEdges, purgeNoise, recodeByColour, rescueBlanks } from './clean-up
 import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain, SMALL_CELL } from './crop.ts';
 import { emptyMarked } from './drawn-marks.ts';
-import { voteByLearntColours } from './learnt-colour-vote.ts';
+import { type AsPrinted, voteByLearntColours, voteByMeanLooks } from './learnt-colour-vote.ts';
 import { type CellLogits, copyOf, createLogits, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
 import { cellMedian, colourBesideCode } from './patch.ts';
@@ -24,7 +24,7 @@ export interface CellReadResult {
   filled: number;
   logitStore: CellLogits | null;
   /** The same as the model had it, where cells of one colour then agreed on what they hold. */
-  asPrinted: CellLogits | null;
+  asPrinted: AsPrinted | null;
   /** Cells emptied because they show nothing but a watermark. */
   wmBlanks: number;
   /** Cells at the chart's edge emptied because a ruler's number was read in them. */
@@ -97,9 +97,10 @@ export async function recognizeCells(
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
-  const asPrinted = isPhoto && read.logits ? copyOf(read.logits) : null;
+  const asPrinted = isPhoto && read.logits ? { ...copyOf(read.logits), prints } : null;
   if (isPhoto || isSmall) voteByLearntColours(read);
   else voteByColour(read);
+  if (asPrinted) await voteByMeanLooks(model, read, asPrinted);
   if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
     recodeByColour(read);

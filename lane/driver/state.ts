@@ -1,4 +1,5 @@
 import type { CellCodes } from '../cells/cell-codes.ts';
+import type { AsPrinted } from '../cells/learnt-colour-vote.ts';
 import type { CellLogits } from '../cells/logits.ts';
 import type { PaperBase } from '../cells/paper-base.ts';
 import type { Rgb } from '../colour/lab.ts';
@@ -44,7 +45,7 @@ export interface RunGrid {
   edgeCleared: number;
   logits: CellLogits | null;
   /** On photographs the same before cells of one colour agreed on what they hold. */
-  asPrinted: CellLogits | null;
+  asPrinted: AsPrinted | null;
   /** Cells emptied because they show nothing but a watermark, and the paper of such a chart. */
   wmBlanks: number;
   wm: Pick<PaperBase, 'base'> | null;

@@ -163,7 +163,10 @@ function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   grid.colours = kept.map((i) => colours[i]);
   grid.asRead = kept.map((i) => asRead[i]);
   grid.logits = logits && pickCells(logits, kept);
-  grid.asPrinted = asPrinted && pickCells(asPrinted, kept);
+  grid.asPrinted = asPrinted && {
+    ...pickCells(asPrinted, kept),
+    prints: kept.map((i) => asPrinted.prints[i]),
+  };
   grid.loc = widen(loc, { left: -lines.left, right: -lines.right, top: -lines.top, bottom: -lines.bottom });
   return lines;
 }

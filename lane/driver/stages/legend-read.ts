@@ -22,7 +22,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const loc = { ...grid.loc, rows: grid.rows };
   const model = sessions.legendLine;
   const print = model && (await readPrint(model, picture, loc, framed));
-  if (print) voteWithKey(grid, keyByItself(print));
+  if (print) await voteWithKey(sessions.cell, grid, keyByItself(print));
   const counts = countCodes(grid);
   // What a person framed is the key, whatever was read in the grid.
   const isKey = (codes: readonly string[]) =>

@@ -25,6 +25,6 @@ test.each([
   const { asPrinted, logitStore: logits, colours } = read;
   const grid = { codes: read.codes, asPrinted, logits, colours, loc: { cols: 8 } } as unknown as RunGrid;
   const entries = named.map((code) => ({ code, colour: BEADS[code] ?? null, quantity: 8 }));
-  voteWithKey(grid, { named: entries, unnamed: [] });
+  await voteWithKey(model, grid, { named: entries, unnamed: [] });
   expect(grid.codes).toEqual(codes.map((code) => (code === 'F19' ? last : code)));
 });

@@ -1,7 +1,8 @@
 import { countCells, sum, weighCounts } from '../../cells/correct/declared.ts';
 import type { PrintedKey } from '../../cells/key-beads.ts';
-import { voteByLearntColours } from '../../cells/learnt-colour-vote.ts';
-import { type CellLogits, copyOf, readMargin } from '../../cells/logits.ts';
+import { voteByMeanLooks } from '../../cells/learnt-colour-vote.ts';
+import { type CellLogits, readMargin } from '../../cells/logits.ts';
+import type { ModelSession } from '../../core/sessions.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import type { RunGrid } from '../state.ts';
 
@@ -11,11 +12,10 @@ type Counts = ReadonlyMap<string, number>;
  * A photograph's key can be read where the much smaller codes in its cells can't: knowing it, cells of one colour agree on
  * their code once more.
  */
-export function voteWithKey(grid: RunGrid, key: PrintedKey | null): void {
+export async function voteWithKey(model: ModelSession, grid: RunGrid, key: PrintedKey | null): Promise<void> {
   const { asPrinted, logits, codes, colours, loc } = grid;
   if (!key || !asPrinted || !logits || addsUp(key, countCells(codes)) || isPart(key, grid, asPrinted)) return;
-  grid.logits = { ...copyOf(asPrinted), B: logits.B };
-  voteByLearntColours({ codes, logits: grid.logits, medians: colours, gcols: loc.cols }, key);
+  await voteByMeanLooks(model, { codes, logits, medians: colours, gcols: loc.cols }, asPrinted, key);
 }
 
 /** Where a key's quantities are those of the grid but for so many, the grid was read right. */
