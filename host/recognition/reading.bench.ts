@@ -90,12 +90,12 @@ function compare(found: Found, { truth }: Chart) {
 /** Prints for each kind of chart what every correction of the read grid won and what it cost, in beads. */
 async function benchStages(switches: Switches, part = '', charts = '20', seed = '0'): Promise<void> {
   const { drawn, host } = drawnHost(switches);
-  const ctx = createContext({ ...host, log: () => {} });
+  const context = createContext({ ...host, log: () => {} });
   for (const [kind, draw] of kindsNamed(part)) {
     const figures: CorrectionFigures[] = [];
     for (const chart of draw(Number(charts), Number(seed))) {
       drawn.picture = chart.picture;
-      const measured = await measureStages(ctx, chart, new Uint8Array());
+      const measured = await measureStages(context, chart, new Uint8Array());
       if (measured) figures.push(measured);
     }
     if (!figures.length) continue;

@@ -13,7 +13,7 @@ const ROUND_SHARE = 0.9;
 
 /** The pattern on its pegs. */
 export function drawImageLayer(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   page: ProjectorPageState,
   pattern: ProjectedPattern,
@@ -34,19 +34,19 @@ export function drawImageLayer(
     }
   }
 
-  ctx.save();
-  ctx.beginPath();
-  traceQuad(ctx, board, WHOLE_BOARD);
-  ctx.clip();
+  context.save();
+  context.beginPath();
+  traceQuad(context, board, WHOLE_BOARD);
+  context.clip();
   const hollow = page.screen.innerHollow / 100;
   for (const [color, cells] of beads) {
-    ctx.fillStyle = color;
-    fillBeads(ctx, board, page.screen, cells);
-    ctx.fillStyle = page.screen.bgColor;
-    if (hollow > 0) fillBeads(ctx, board, page.screen, cells, hollow);
+    context.fillStyle = color;
+    fillBeads(context, board, page.screen, cells);
+    context.fillStyle = page.screen.bgColor;
+    if (hollow > 0) fillBeads(context, board, page.screen, cells, hollow);
   }
-  drawGridLines(ctx, board, page.screen, pattern, place);
-  ctx.restore();
+  drawGridLines(context, board, page.screen, pattern, place);
+  context.restore();
 }
 
 /** The light that each colour gets. */
@@ -70,33 +70,34 @@ function beadPaint(page: ProjectorPageState): (hex: string) => string {
 
 /** Beads, or with a `share` below 1 the holes in them. */
 function fillBeads(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   { seamless, square, outerScale }: ScreenSettings,
   cells: readonly Cell[],
   share = 1,
 ): void {
-  const { cell, ox, oy } = board;
+  const { cell, left, top } = board;
   const outer = outerScale / 100;
-  ctx.beginPath();
+  context.beginPath();
   if (board.warped) {
     const side = outer * share * (seamless ? 1 : square ? SQUARE_SHARE : ROUND_SHARE);
-    for (const [column, row] of cells) traceQuad(ctx, board, cellQuad(board, column, row, side));
+    for (const [column, row] of cells) traceQuad(context, board, cellQuad(board, column, row, side));
   } else if (seamless || square) {
     const bead = wholePixels(cell * outer * (seamless ? 1 : SQUARE_SHARE));
     const side = wholePixels(bead * share);
     const gap = Math.floor((cell - bead) / 2) + Math.floor((bead - side) / 2);
-    for (const [column, row] of cells) ctx.rect(ox + column * cell + gap, oy + row * cell + gap, side, side);
+    for (const [column, row] of cells)
+      context.rect(left + column * cell + gap, top + row * cell + gap, side, side);
   } else {
     const radius = Math.max(0.5, cell * 0.42 * outer) * share;
     for (const [column, row] of cells) {
-      const x = ox + (column + 0.5) * cell;
-      const y = oy + (row + 0.5) * cell;
-      ctx.moveTo(x + radius, y);
-      ctx.arc(x, y, radius, 0, 2 * Math.PI);
+      const x = left + (column + 0.5) * cell;
+      const y = top + (row + 0.5) * cell;
+      context.moveTo(x + radius, y);
+      context.arc(x, y, radius, 0, 2 * Math.PI);
     }
   }
-  ctx.fill();
+  context.fill();
 }
 
 const wholePixels = (size: number) => Math.max(1, Math.round(size));

@@ -26,51 +26,55 @@ const UNIT = FRAME_H / 450;
 
 /** The board peg by peg, so that one sees on the real board which way the light has to move. */
 export function drawCalibrationOverlay(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   calib: CalibrationState,
 ): void {
-  fillQuad(ctx, board, WHOLE_BOARD, SURFACE);
-  if (calib.pattern === 'stagger') drawStaggerBlocks(ctx, board, calib.patternColor);
-  drawLattice(ctx, board);
-  strokeQuad(ctx, board, WHOLE_BOARD, '#ffffff', 2);
-  if (calib.scatter) drawCalibrationScatter(ctx, board);
-  if (calib.pattern === 'diag') drawDiagonals(ctx, board, calib.patternColor);
-  drawCalibrationMarkers(ctx, board, calib);
-  drawActiveArrow(ctx, board, calib);
+  fillQuad(context, board, WHOLE_BOARD, SURFACE);
+  if (calib.pattern === 'stagger') drawStaggerBlocks(context, board, calib.patternColor);
+  drawLattice(context, board);
+  strokeQuad(context, board, WHOLE_BOARD, '#ffffff', 2);
+  if (calib.scatter) drawCalibrationScatter(context, board);
+  if (calib.pattern === 'diag') drawDiagonals(context, board, calib.patternColor);
+  drawCalibrationMarkers(context, board, calib);
+  drawActiveArrow(context, board, calib);
 }
 
-function drawLattice(ctx: CanvasRenderingContext2D, board: Board): void {
+function drawLattice(context: CanvasRenderingContext2D, board: Board): void {
   const { cols, rows } = board;
-  ctx.strokeStyle = LATTICE;
-  ctx.lineWidth = 1;
-  for (let i = 0; i <= cols; i++) strokeLine(ctx, board, [i / cols, 0], [i / cols, 1]);
-  for (let j = 0; j <= rows; j++) strokeLine(ctx, board, [0, j / rows], [1, j / rows]);
+  context.strokeStyle = LATTICE;
+  context.lineWidth = 1;
+  for (let i = 0; i <= cols; i++) strokeLine(context, board, [i / cols, 0], [i / cols, 1]);
+  for (let j = 0; j <= rows; j++) strokeLine(context, board, [0, j / rows], [1, j / rows]);
 }
 
-function drawDiagonals(ctx: CanvasRenderingContext2D, board: Board, color: string): void {
-  ctx.strokeStyle = color;
-  ctx.lineWidth = 3;
-  strokeLine(ctx, board, [0, 0], [1, 1]);
-  strokeLine(ctx, board, [1, 0], [0, 1]);
+function drawDiagonals(context: CanvasRenderingContext2D, board: Board, color: string): void {
+  context.strokeStyle = color;
+  context.lineWidth = 3;
+  strokeLine(context, board, [0, 0], [1, 1]);
+  strokeLine(context, board, [1, 0], [0, 1]);
 }
 
 /** Single pegs in a tilted grid all over the board: each must be met exactly. */
-function drawCalibrationScatter(ctx: CanvasRenderingContext2D, board: Board): void {
+function drawCalibrationScatter(context: CanvasRenderingContext2D, board: Board): void {
   for (let row = 0; row < board.rows; row++) {
     for (let column = (row * 17) % 29; column < board.cols; column += 29) {
-      fillQuad(ctx, board, cellQuad(board, column, row), '#ffffff');
+      fillQuad(context, board, cellQuad(board, column, row), '#ffffff');
     }
   }
 }
 
-function drawCalibrationMarkers(ctx: CanvasRenderingContext2D, board: Board, calib: CalibrationState): void {
+function drawCalibrationMarkers(
+  context: CanvasRenderingContext2D,
+  board: Board,
+  calib: CalibrationState,
+): void {
   const { cols, rows, cell } = board;
   for (const corner of [0, 1, 3, 2]) {
     const active = corner === calib.activePoint;
     const [u, v] = cornerPoint(corner);
     if (cols < 3 || rows < 3) {
-      drawCrosshair(ctx, board, [u, v], active);
+      drawCrosshair(context, board, [u, v], active);
       continue;
     }
     // Around the second peg of the diagonal.
@@ -78,9 +82,9 @@ function drawCalibrationMarkers(ctx: CanvasRenderingContext2D, board: Board, cal
     const row = v ? rows - 2 : 1;
     for (const [right, down] of FIVE) {
       const quad = cellQuad(board, column + right, row + down);
-      fillQuad(ctx, board, quad, active ? ACTIVE : calib.patternColor);
+      fillQuad(context, board, quad, active ? ACTIVE : calib.patternColor);
     }
-    strokeQuad(ctx, board, cellQuad(board, column, row), '#ffffff', Math.max(1.5, cell * 0.14));
+    strokeQuad(context, board, cellQuad(board, column, row), '#ffffff', Math.max(1.5, cell * 0.14));
   }
 }
 
@@ -89,7 +93,7 @@ const cornerPoint = (corner: number): BoardPoint => [corner % 2, corner >> 1];
 
 /** Marks the corner of a board too small for clusters. */
 function drawCrosshair(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   corner: BoardPoint,
   active: boolean,
@@ -97,24 +101,24 @@ function drawCrosshair(
   const { x, y } = warpPoint(board, ...corner);
   const radius = (active ? 7 : 4) * UNIT;
   const reach = radius + 3;
-  ctx.strokeStyle = active ? ACTIVE : 'rgba(255,255,255,0.9)';
-  ctx.fillStyle = ACTIVE;
-  ctx.lineWidth = active ? 2 : 1;
-  ctx.beginPath();
-  ctx.moveTo(x - reach, y);
-  ctx.lineTo(x + reach, y);
-  ctx.moveTo(x, y - reach);
-  ctx.lineTo(x, y + reach);
-  ctx.stroke();
-  ctx.beginPath();
-  ctx.arc(x, y, radius, 0, 2 * Math.PI);
-  if (active) ctx.fill();
-  else ctx.stroke();
+  context.strokeStyle = active ? ACTIVE : 'rgba(255,255,255,0.9)';
+  context.fillStyle = ACTIVE;
+  context.lineWidth = active ? 2 : 1;
+  context.beginPath();
+  context.moveTo(x - reach, y);
+  context.lineTo(x + reach, y);
+  context.moveTo(x, y - reach);
+  context.lineTo(x, y + reach);
+  context.stroke();
+  context.beginPath();
+  context.arc(x, y, radius, 0, 2 * Math.PI);
+  if (active) context.fill();
+  else context.stroke();
 }
 
 /** Points from the board's middle to the corner that the arrows move. */
 function drawActiveArrow(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   { activePoint }: CalibrationState,
 ): void {
@@ -129,23 +133,23 @@ function drawActiveArrow(
   const tip = length - 30 * UNIT;
   const tail = Math.max(0, Math.min(0.42 * length, tip - 34 * UNIT));
 
-  ctx.save();
-  ctx.translate(from.x, from.y);
-  ctx.transform(ux, uy, -uy, ux, 0, 0); // x now runs along the arrow
-  ctx.fillStyle = ARROW;
-  ctx.strokeStyle = ARROW;
-  ctx.shadowColor = ARROW_GLOW;
-  ctx.shadowBlur = 14 * UNIT;
-  ctx.lineWidth = 7 * UNIT;
-  ctx.lineCap = 'round';
-  ctx.beginPath();
-  ctx.moveTo(tail, 0);
-  ctx.lineTo(tip, 0);
-  ctx.stroke();
-  ctx.beginPath();
-  ctx.moveTo(tip + 6 * UNIT, 0);
-  ctx.lineTo(tip - 18 * UNIT, 10.8 * UNIT);
-  ctx.lineTo(tip - 18 * UNIT, -10.8 * UNIT);
-  ctx.fill();
-  ctx.restore();
+  context.save();
+  context.translate(from.x, from.y);
+  context.transform(ux, uy, -uy, ux, 0, 0); // x now runs along the arrow
+  context.fillStyle = ARROW;
+  context.strokeStyle = ARROW;
+  context.shadowColor = ARROW_GLOW;
+  context.shadowBlur = 14 * UNIT;
+  context.lineWidth = 7 * UNIT;
+  context.lineCap = 'round';
+  context.beginPath();
+  context.moveTo(tail, 0);
+  context.lineTo(tip, 0);
+  context.stroke();
+  context.beginPath();
+  context.moveTo(tip + 6 * UNIT, 0);
+  context.lineTo(tip - 18 * UNIT, 10.8 * UNIT);
+  context.lineTo(tip - 18 * UNIT, -10.8 * UNIT);
+  context.fill();
+  context.restore();
 }

@@ -76,13 +76,13 @@ test('the colour in hand shines, the others are darkened or hidden, and the ones
 });
 
 test.each([
-  ['104 with legend', {}, 150, { cell: 5, ox: 65, oy: 40 }],
-  ['104 alone', {}, 0, { cell: 5, ox: 140, oy: 40 }],
-  ['a small board keeps its pitch', { board: 52 }, 150, { cell: 5, ox: 195, oy: 170 }],
-  ['a large one shrinks', { customOn: true, cols: 200, rows: 200 }, 150, { cell: 3, ox: 25, oy: 0 }],
-  ['a wide one', { customOn: true, cols: 150, rows: 100 }, 150, { cell: 4, ox: 25, oy: 100 }],
-  ['box at 50 %', {}, 300, { cell: 4, ox: 42, oy: 92 }],
-  ['box at 20 %', {}, 750, { cell: 1, ox: -27, oy: 248 }],
+  ['104 with legend', {}, 150, { cell: 5, left: 65, top: 40 }],
+  ['104 alone', {}, 0, { cell: 5, left: 140, top: 40 }],
+  ['a small board keeps its pitch', { board: 52 }, 150, { cell: 5, left: 195, top: 170 }],
+  ['a large one shrinks', { customOn: true, cols: 200, rows: 200 }, 150, { cell: 3, left: 25, top: 0 }],
+  ['a wide one', { customOn: true, cols: 150, rows: 100 }, 150, { cell: 4, left: 25, top: 100 }],
+  ['box at 50 %', {}, 300, { cell: 4, left: 42, top: 92 }],
+  ['box at 20 %', {}, 750, { cell: 1, left: -27, top: 248 }],
 ])('the board lies in the frame: %s', (_, calib, reserve, expected) => {
   const { calib: opened } = openingState(sessionOf(['r'], 104), untouchedCalibration());
   expect(boardGeometry({ ...opened, ...calib }, reserve)).toMatchObject(expected);

@@ -10,8 +10,8 @@ const MOST_STANDARD_PEGS = 120;
 /** Where the board lies in the frame: whole pixels a peg, and the pixel of its top left corner. */
 export interface BoardGeometry extends BoardSize {
   cell: number;
-  ox: number;
-  oy: number;
+  left: number;
+  top: number;
 }
 
 /** The board in the middle of what the legend, `reserveW` pixels on the right, leaves of the frame. */
@@ -28,7 +28,7 @@ export function boardGeometry(calib: CalibrationState, reserveW: number): BoardG
     cols,
     rows,
     cell,
-    ox: Math.floor((width - cell * cols) / 2),
-    oy: Math.floor((FRAME_H - cell * rows) / 2),
+    left: Math.floor((width - cell * cols) / 2),
+    top: Math.floor((FRAME_H - cell * rows) / 2),
   };
 }

@@ -10,7 +10,7 @@ const MIDDLE = FRAME_H / 2;
 
 /** The part of the frame that the legend takes; `k` frame pixels are the unit of all that is drawn there. */
 interface Column {
-  ctx: CanvasRenderingContext2D;
+  context: CanvasRenderingContext2D;
   left: number;
   width: number;
   k: number;
@@ -21,20 +21,20 @@ interface Column {
  * apply, so that the legend keeps its size on the table.
  */
 export function drawLegend(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   page: ProjectorPageState,
   left: number,
   width: number,
   boxScale: number,
 ): void {
   const k = ((FRAME_H / 450) * (page.screen.legendSize / 100)) / boxScale;
-  const column = { ctx, left, width, k };
+  const column = { context, left, width, k };
   const { lit, before, after } = litColours(page);
-  ctx.save();
-  ctx.textAlign = 'center';
-  ctx.textBaseline = 'middle';
-  ctx.lineWidth = pixels(1.5 * k, 1);
-  ctx.strokeStyle = SOFT_WHITE;
+  context.save();
+  context.textAlign = 'center';
+  context.textBaseline = 'middle';
+  context.lineWidth = pixels(1.5 * k, 1);
+  context.strokeStyle = SOFT_WHITE;
   drawCard(column);
   if (lit) drawColour(column, lit);
   else drawAllLit(column);
@@ -42,35 +42,35 @@ export function drawLegend(
   write(column, `共 ${count} 颗`, MIDDLE + 44 * k, { color: COUNT_WHITE, size: pixels(11 * k, 8) });
   if (before) drawNeighbour(column, before, '上一个', MIDDLE - 96 * k);
   if (after) drawNeighbour(column, after, '下一个', MIDDLE + 92 * k);
-  ctx.restore();
+  context.restore();
 }
 
 const pixels = (size: number, least: number) => Math.max(least, Math.round(size));
 
-function drawCard({ ctx, left, width, k }: Column): void {
+function drawCard({ context, left, width, k }: Column): void {
   const height = Math.min(FRAME_H - 8, Math.round(250 * k));
   const gap = pixels(width * 0.05, 2);
   const top = Math.round((FRAME_H - height) / 2);
-  ctx.beginPath();
-  ctx.roundRect(left + gap, top, width - 2 * gap, height, pixels(10 * k, 4));
-  ctx.fillStyle = 'rgba(20,20,20,0.92)';
-  ctx.fill();
-  ctx.stroke();
+  context.beginPath();
+  context.roundRect(left + gap, top, width - 2 * gap, height, pixels(10 * k, 4));
+  context.fillStyle = 'rgba(20,20,20,0.92)';
+  context.fill();
+  context.stroke();
 }
 
 function drawColour(column: Column, { hex, code }: ColourStep): void {
-  const { ctx, k } = column;
+  const { context, k } = column;
   const radius = Math.round(20 * k);
   fillDisc(column, MIDDLE - 8 * k, radius, hex);
   traceDisc(column, MIDDLE - 8 * k, radius + 2 * k);
-  ctx.stroke();
+  context.stroke();
   write(column, code, MIDDLE + 26 * k, { ...BOLD, size: pixels(15 * k, 10) });
 }
 
 function drawAllLit(column: Column): void {
-  const { ctx, k } = column;
+  const { context, k } = column;
   traceDisc(column, MIDDLE - 8 * k, Math.round(20 * k));
-  ctx.stroke();
+  context.stroke();
   write(column, '全', MIDDLE - 8 * k, { ...BOLD, size: pixels(15 * k, 10) });
   write(column, '全亮', MIDDLE + 26 * k, { ...BOLD, size: pixels(13 * k, 10) });
 }
@@ -82,24 +82,24 @@ function drawNeighbour(column: Column, { hex, code }: ColourStep, label: string,
   write(column, `${label} ${code}`, y + radius + 10 * k, { color: SIDE_WHITE, size: pixels(10 * k, 8) });
 }
 
-function traceDisc({ ctx, left, width }: Column, y: number, radius: number): void {
-  ctx.beginPath();
-  ctx.arc(left + width / 2, y, radius, 0, 2 * Math.PI);
+function traceDisc({ context, left, width }: Column, y: number, radius: number): void {
+  context.beginPath();
+  context.arc(left + width / 2, y, radius, 0, 2 * Math.PI);
 }
 
 function fillDisc(column: Column, y: number, radius: number, color: string): void {
   traceDisc(column, y, radius);
-  column.ctx.fillStyle = color;
-  column.ctx.fill();
+  column.context.fillStyle = color;
+  column.context.fill();
 }
 
 function write(
-  { ctx, left, width }: Column,
+  { context, left, width }: Column,
   text: string,
   y: number,
   { color, size, weight = 'normal' }: { color: string; size: number; weight?: string },
 ): void {
-  ctx.fillStyle = color;
-  ctx.font = `${weight} ${size}px sans-serif`;
-  ctx.fillText(text, left + width / 2, y, width - 8);
+  context.fillStyle = color;
+  context.font = `${weight} ${size}px sans-serif`;
+  context.fillText(text, left + width / 2, y, width - 8);
 }

@@ -10,7 +10,7 @@ const LEGEND_W = 150;
 
 /** Draws what the box is to show now. */
 export function renderFrame(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   page: ProjectorPageState,
   pattern: ProjectedPattern,
 ): void {
@@ -20,25 +20,25 @@ export function renderFrame(
   // Neither the legend nor the calibration panel may move the light, so there is always room for the legend.
   const board = calibratedBoard(boardGeometry(calib, Math.round(LEGEND_W / boxScale)), calib);
 
-  ctx.fillStyle = '#000000'; // no light beside the board
-  ctx.fillRect(0, 0, FRAME_W, FRAME_H);
+  context.fillStyle = '#000000'; // no light beside the board
+  context.fillRect(0, 0, FRAME_W, FRAME_H);
 
-  ctx.save();
-  ctx.translate(
+  context.save();
+  context.translate(
     Math.round(calib.panGX * board.cell * board.cols),
     Math.round(calib.panGY * board.cell * board.rows),
   );
   if (calibrating) {
-    drawCalibrationOverlay(ctx, board, calib);
+    drawCalibrationOverlay(context, board, calib);
   } else {
-    fillQuad(ctx, board, WHOLE_BOARD, screen.bgColor);
-    strokeQuad(ctx, board, WHOLE_BOARD, 'rgba(255,255,255,0.7)', 2);
-    drawImageLayer(ctx, board, page, pattern);
+    fillQuad(context, board, WHOLE_BOARD, screen.bgColor);
+    strokeQuad(context, board, WHOLE_BOARD, 'rgba(255,255,255,0.7)', 2);
+    drawImageLayer(context, board, page, pattern);
   }
-  ctx.restore();
+  context.restore();
 
   if (screen.legendOn && !calibrating) {
     const width = Math.round((LEGEND_W * (screen.legendSize / 100)) / boxScale);
-    drawLegend(ctx, page, Math.round((screen.legendX / 100) * (FRAME_W - width)), width, boxScale);
+    drawLegend(context, page, Math.round((screen.legendX / 100) * (FRAME_W - width)), width, boxScale);
   }
 }

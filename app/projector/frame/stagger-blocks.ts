@@ -22,7 +22,7 @@ export interface Block {
 }
 
 /** Blocks of four pegs at fixed marks and scattered between them: neighbours that are easy to tell apart on the board. */
-export function drawStaggerBlocks(ctx: CanvasRenderingContext2D, board: Board, color: string): void {
+export function drawStaggerBlocks(context: CanvasRenderingContext2D, board: Board, color: string): void {
   const outline = Math.max(1, Math.round(board.cell * 0.14));
   for (const block of staggerBlocks(board.cols, board.rows, color)) {
     for (const [right, down] of SHAPES[block.shape]) {
@@ -30,8 +30,8 @@ export function drawStaggerBlocks(ctx: CanvasRenderingContext2D, board: Board, c
       const row = block.row + down;
       if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
       const quad = cellQuad(board, column, row);
-      fillQuad(ctx, board, quad, block.color);
-      strokeQuad(ctx, board, quad, '#ffffff', outline);
+      fillQuad(context, board, quad, block.color);
+      strokeQuad(context, board, quad, '#ffffff', outline);
     }
   }
 }

@@ -34,12 +34,12 @@ export function solveUnitToQuad(corners: readonly Point[]): Homography | null {
 
 let warpCache: { key: string; model: Homography | null } | undefined;
 
-function warpModel({ cell, cols, rows, ox, oy }: BoardGeometry, { nine }: ProjectorCalibration) {
+function warpModel({ cell, cols, rows, left, top }: BoardGeometry, { nine }: ProjectorCalibration) {
   const width = cell * cols;
   const height = cell * rows;
   const corners = WHOLE_BOARD.map(([u, v]) => {
     const { dx, dy } = nine[6 * v + 2 * u]; // three points a row
-    return { x: ox + (u + dx) * width, y: oy + (v + dy) * height };
+    return { x: left + (u + dx) * width, y: top + (v + dy) * height };
   });
   const key = corners.map(({ x, y }) => `${x},${y}`).join(' ');
   if (warpCache?.key !== key) warpCache = { key, model: solveUnitToQuad(corners) };
@@ -52,37 +52,42 @@ export function calibratedBoard(geometry: BoardGeometry, calib: CalibrationState
 }
 
 /** Corners on one line leave no map; the board then stays flat, so that the user sees what to move back. */
-export function warpPoint({ model, cell, cols, rows, ox, oy }: Board, u: number, v: number): Point {
-  return model ? mapPoint(model, u, v) : { x: ox + u * cell * cols, y: oy + v * cell * rows };
+export function warpPoint({ model, cell, cols, rows, left, top }: Board, u: number, v: number): Point {
+  return model ? mapPoint(model, u, v) : { x: left + u * cell * cols, y: top + v * cell * rows };
 }
 
 /** Adds the quad to the path begun. */
-export function traceQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad): void {
+export function traceQuad(context: CanvasRenderingContext2D, board: Board, quad: BoardQuad): void {
   const [start, ...others] = quad.map(([u, v]) => warpPoint(board, u, v));
-  ctx.moveTo(start.x, start.y);
-  for (const { x, y } of others) ctx.lineTo(x, y);
-  ctx.closePath();
+  context.moveTo(start.x, start.y);
+  for (const { x, y } of others) context.lineTo(x, y);
+  context.closePath();
 }
 
-export function fillQuad(ctx: CanvasRenderingContext2D, board: Board, quad: BoardQuad, color: string): void {
-  ctx.beginPath();
-  traceQuad(ctx, board, quad);
-  ctx.fillStyle = color;
-  ctx.fill();
+export function fillQuad(
+  context: CanvasRenderingContext2D,
+  board: Board,
+  quad: BoardQuad,
+  color: string,
+): void {
+  context.beginPath();
+  traceQuad(context, board, quad);
+  context.fillStyle = color;
+  context.fill();
 }
 
 export function strokeQuad(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   quad: BoardQuad,
   color: string,
   width: number,
 ): void {
-  ctx.beginPath();
-  traceQuad(ctx, board, quad);
-  ctx.strokeStyle = color;
-  ctx.lineWidth = width;
-  ctx.stroke();
+  context.beginPath();
+  traceQuad(context, board, quad);
+  context.strokeStyle = color;
+  context.lineWidth = width;
+  context.stroke();
 }
 
 /** The middle part of a cell: `share` of its side. */
@@ -99,15 +104,15 @@ export function cellQuad({ cols, rows }: BoardGeometry, column: number, row: num
 }
 
 export function strokeLine(
-  ctx: CanvasRenderingContext2D,
+  context: CanvasRenderingContext2D,
   board: Board,
   from: BoardPoint,
   to: BoardPoint,
 ): void {
   const start = warpPoint(board, ...from);
   const end = warpPoint(board, ...to);
-  ctx.beginPath();
-  ctx.moveTo(start.x, start.y);
-  ctx.lineTo(end.x, end.y);
-  ctx.stroke();
+  context.beginPath();
+  context.moveTo(start.x, start.y);
+  context.lineTo(end.x, end.y);
+  context.stroke();
 }
