@@ -41,77 +41,86 @@ export function colorCrossValidate(
   const { setting } = ctx;
   const declared = new Set(quantitiesOf(legend).keys());
   if (setting('XCV_OFF') || declared.size < 3 || !hasMeasured(blockOf)) return null;
+  const misread = misreadBlocks(blockOf);
+  const radius = Math.min(BLOCK_RADIUS, setting('XCV_DORPH'));
   const moves: Record<string, number> = {};
   const movedFrom = new Set<string>();
   for (const bucket of bucketsOf(codes, colours).values()) {
     const from = bucket.code;
-    if (!declared.has(from) || trusted.has(from)) continue;
-    const minority = findMinority(bucket);
-    const to = minority && nearestUndeclared(from, minority.centre);
-    if (!to || trusted.has(to.code) || !hasEvidence(from, to, minority.centre)) continue;
+    const anchor = declared.has(from) && !trusted.has(from) ? anchorOf(blockOf, from) : null;
+    const minority = anchor && findMinority(ctx, bucket, colours, anchor);
+    const to = minority && nearestUndeclared(ctx, from, minority.centre, declared);
+    if (!to || trusted.has(to.code)) continue;
+    const hasBlock = misread.some(
+      ({ code, colour }) =>
+        code !== to.code && !movedFrom.has(code) && colourDistance(colour, minority.centre) <= radius,
+    );
+    const isClose = to.distance <= STRICT && colourDistance(minority.centre, anchor) >= to.distance + CLEARLY;
     const doubtful = minority.cells.filter((i) => !insists(ctx, logits, i, from, to.code));
-    if (doubtful.length < setting('XCV_MIN')) continue;
+    if (!(hasBlock || isClose) || doubtful.length < setting('XCV_MIN')) continue;
     for (const i of doubtful) codes[i] = to.code;
     passQuantity(legend, from, to.code, doubtful.length);
     movedFrom.add(from);
     moves[`${from}→${to.code}`] = doubtful.length;
   }
   return Object.keys(moves).length ? { moves } : null;
-
-  function anchorOf(code: string): Rgb | null {
-    const block = blockOf[code];
-    const anchor = block && !isNearWhite(block) ? block : MARD.get(code);
-    return anchor && !isNearWhite(anchor) ? anchor : null;
-  }
-
-  function findMinority({ code, cells }: Bucket): { cells: number[]; centre: Rgb } | null {
-    const least = setting('XCV_MIN');
-    const anchor = anchorOf(code);
-    const halves = anchor && cells.length >= 2 * least && partInTwo(cells, colours);
-    if (!halves) return null;
-    const [minority, majority] = halves.sort((a, b) => a.cells.length - b.cells.length);
-    const { length } = minority.cells;
-    const apart = setting('XCV_DORPH');
-    const isOrphan =
-      length >= least &&
-      length <= cells.length * setting('XCV_RATIO') &&
-      colourDistance(minority.centre, anchor) > apart &&
-      colourDistance(minority.centre, majority.centre) > apart;
-    return isOrphan ? minority : null;
-  }
-
-  function nearestUndeclared(from: string, colour: Rgb): { code: string; distance: number } | null {
-    let nearest = { code: '', distance: Number.POSITIVE_INFINITY };
-    for (const [code, bead] of MARD) {
-      if (isNearWhite(bead) || declared.has(code)) continue;
-      const bonus = code.slice(1) === from.slice(1) ? SAME_NUMBER_BONUS : 0;
-      const distance = distanceToBead(colour, bead, PALETTE_MEDIANS[code]) - bonus;
-      if (distance < nearest.distance) nearest = { code, distance };
-    }
-    const { code, distance } = nearest;
-    const isConfusable = code[0] === from[0] || (ALIKE.includes(code[0]) && ALIKE.includes(from[0]));
-    return distance <= setting('XCV_DTGT') && isConfusable ? nearest : null;
-  }
-
-  function hasEvidence(from: string, to: { code: string; distance: number }, colour: Rgb): boolean {
-    const radius = Math.min(BLOCK_RADIUS, setting('XCV_DORPH'));
-    const hasMisreadBlock = Object.entries(blockOf).some(([text, block]) => {
-      const code = codeKey(text);
-      const own = MARD.get(code);
-      return (
-        code !== to.code &&
-        !movedFrom.has(code) &&
-        !isNearWhite(block) &&
-        colourDistance(block, colour) <= radius &&
-        !(own && colourDistance(block, own) <= OWN_COLOUR)
-      );
-    });
-    const anchor = anchorOf(from);
-    const isClose =
-      to.distance <= STRICT && !!anchor && colourDistance(colour, anchor) >= to.distance + CLEARLY;
-    return hasMisreadBlock || isClose;
-  }
 }
+
+/** The colour that a code's cells should have: its block's, else its bead's. Near white nothing can be told apart. */
+function anchorOf(blockOf: BlockColours, code: string): Rgb | null {
+  const block = blockOf[code];
+  const anchor = block && !isNearWhite(block) ? block : MARD.get(code);
+  return anchor && !isNearWhite(anchor) ? anchor : null;
+}
+
+/** A code's cells that have another colour than its block and the rest of them, if they are few. */
+function findMinority(
+  { setting }: EngineContext,
+  { cells }: Bucket,
+  colours: readonly Rgb[],
+  anchor: Rgb,
+): Half | null {
+  const least = setting('XCV_MIN');
+  const halves = cells.length >= 2 * least ? partInTwo(cells, colours) : null;
+  if (!halves) return null;
+  const [minority, majority] = halves.sort((a, b) => a.cells.length - b.cells.length);
+  const { length } = minority.cells;
+  const apart = setting('XCV_DORPH');
+  const isOrphan =
+    length >= least &&
+    length <= cells.length * setting('XCV_RATIO') &&
+    colourDistance(minority.centre, anchor) > apart &&
+    colourDistance(minority.centre, majority.centre) > apart;
+  return isOrphan ? minority : null;
+}
+
+/** The bead that the key lacks whose colour is nearest, if its code can be taken for another one. */
+function nearestUndeclared(
+  { setting }: EngineContext,
+  from: string,
+  colour: Rgb,
+  declared: ReadonlySet<string>,
+): { code: string; distance: number } | null {
+  let nearest = { code: '', distance: Number.POSITIVE_INFINITY };
+  for (const [code, bead] of MARD) {
+    if (isNearWhite(bead) || declared.has(code)) continue;
+    const bonus = code.slice(1) === from.slice(1) ? SAME_NUMBER_BONUS : 0;
+    const distance = distanceToBead(colour, bead, PALETTE_MEDIANS[code]) - bonus;
+    if (distance < nearest.distance) nearest = { code, distance };
+  }
+  const { code, distance } = nearest;
+  const isConfusable = code[0] === from[0] || (ALIKE.includes(code[0]) && ALIKE.includes(from[0]));
+  return distance <= setting('XCV_DTGT') && isConfusable ? nearest : null;
+}
+
+/** The key's blocks whose colour isn't that of the bead they were read as. */
+const misreadBlocks = (blockOf: BlockColours): { code: string; colour: Rgb }[] =>
+  Object.entries(blockOf).flatMap(([text, colour]) => {
+    const code = codeKey(text);
+    const own = MARD.get(code);
+    const isOwn = own !== undefined && colourDistance(colour, own) <= OWN_COLOUR;
+    return isNearWhite(colour) || isOwn ? [] : [{ code, colour }];
+  });
 
 function hasMeasured(blockOf: BlockColours): boolean {
   return Object.entries(blockOf).some(([code, colour]) => {
