@@ -5,14 +5,15 @@ import { getSessions, getSessionsLite } from './core/model-sessions.ts';
 import { recognizeLegendOnly } from './driver/legend-only.ts';
 import { recognize, recognizeOpenly } from './driver/run.ts';
 import { thinRoutePrefilter } from './driver/thin-route.ts';
-import { badgeCodeCell } from './glyph/badge.ts';
 import { decodeImage, decodeJPEG, decodePNG } from './image/decode.ts';
 import {
+  badgeCodeCellInRow,
   buildFeaturesInRow,
   calibRowsInRow,
   chipStripFindInRow,
   cropCellsInRow,
   gridnetAxisInRow,
+  legendCodeCellInRow,
   legendQtyPpAuditInRow,
   locateInRow,
   ppRecBatchInRow,
@@ -28,7 +29,6 @@ import {
 import { axisE } from './lattice/peaks.ts';
 import { projection, resampleZ } from './lattice/profiles.ts';
 import { pitchPhaseVote } from './lattice/vote-chain.ts';
-import { legendCodeCell } from './legend/code-cell.ts';
 import { renderCell } from './legend/render-cell.ts';
 import { segments } from './math/numeric.ts';
 import { recognizeVozazo } from './phone/run.ts';
@@ -73,9 +73,9 @@ export function createEngine(host: EngineHost) {
     scanLegend: bind(scanLegendInRow),
     scanLegendAppStyle: bind(scanLegendAppStyleInRow),
     scanLegendStrip: bind(scanLegendStripInRow),
-    legendCodeCell: bind(legendCodeCell),
+    legendCodeCell: bind(legendCodeCellInRow),
     renderCell,
-    badgeCodeCell: bind(badgeCodeCell),
+    badgeCodeCell: bind(badgeCodeCellInRow),
     segments,
     thinRoutePrefilter: bind(thinRoutePrefilter),
     titleMetaRead: bind(titleMetaReadInRow),

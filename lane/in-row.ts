@@ -4,6 +4,7 @@ import { cropCells } from './cells/crop.ts';
 import { recognizeCells } from './cells/read.ts';
 import type { EngineContext } from './core/context.ts';
 import type { ModelSession, ModelSessions } from './core/sessions.ts';
+import { badgeCodeCell } from './glyph/badge.ts';
 import type { PixelBox } from './image/pixel-box.ts';
 import type { CellPatch, GridGeometry } from './image/types.ts';
 import type { Axis } from './lattice/axis.ts';
@@ -13,6 +14,7 @@ import { gridnetAxis } from './lattice/gridnet.ts';
 import { type LocatorModels, locate } from './lattice/locate.ts';
 import { readAppLegend } from './legend/app-style/read.ts';
 import { chipStripFind } from './legend/chips/find-strip.ts';
+import { type ColourBlock, legendCodeCell } from './legend/code-cell.ts';
 import { scanLegend } from './legend/scan/scan.ts';
 import type { LegendScanOptions } from './legend/scan/state.ts';
 import { type StripOptions, scanLegendStrip } from './legend/strip/read-strip.ts';
@@ -266,3 +268,15 @@ export const scanLegendStripInRow = (
   h: number,
   options?: StripOptions,
 ) => scanLegendStrip(ctx, sess, { rgb, w, h }, options);
+
+export const legendCodeCellInRow = (ctx: EngineContext, rgb: Uint8Array, w: number, block: ColourBlock) =>
+  legendCodeCell(ctx, { rgb, w, h: rgb.length / 3 / w }, block);
+
+export const badgeCodeCellInRow = (
+  ctx: EngineContext,
+  rgb: Uint8Array,
+  w: number,
+  h: number,
+  block: PixelBox,
+  isCentred?: boolean,
+) => badgeCodeCell(ctx, { rgb, w, h }, block, isCentred);

@@ -38,11 +38,11 @@ export async function settlePitch(
 }
 
 async function pitchOfRulers(
-  { rgb, w, h }: PixelImage,
-  { pitchX, pitchY }: GridGeometry,
+  image: PixelImage,
+  loc: GridGeometry,
   locateAgain: LocateAgain,
 ): Promise<GridGeometry | null> {
-  const evidence = rulerBandArb(rgb, w, h, pitchX, pitchY);
+  const evidence = rulerBandArb(image, loc);
   if (!evidence) return null;
   const again = await locateAgain({ forceGeom: [evidence.pitchX, evidence.pitchY], _p2x: 1 });
   return isLattice(again) ? again : null;

@@ -56,7 +56,7 @@ const WIDEST = 1.5;
 
 /** Like `cropCell`; the place may lie just outside the lattice. */
 export function cropPlace(
-  { rgb, w, h }: PixelImage,
+  image: PixelImage,
   loc: GridGeometry,
   column: number,
   row: number,
@@ -64,13 +64,16 @@ export function cropPlace(
 ): CellPatch {
   // Each grid line is computed from its number and rounded once, so that neighbours share it.
   const x0 = Math.max(0, rint(loc.originX + column * loc.pitchX) + inset + right);
-  const x1 = Math.min(w, rint(loc.originX + (column + 1) * loc.pitchX) - inset + right);
+  const x1 = Math.min(image.w, rint(loc.originX + (column + 1) * loc.pitchX) - inset + right);
   const y0 = Math.max(0, rint(loc.originY + row * loc.pitchY) + inset + down);
-  const y1 = Math.min(h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
+  const y1 = Math.min(image.h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
   const widest = Math.round(WIDEST * loc.pitchY) - 2 * inset;
-  const [left, end] = x1 - x0 > widest ? aroundPrint(rgb, w, { x0, x1, y0, y1 }, widest) : [x0, x1];
-  return cropBoxN(rgb, w, left, y0, end, y1, size);
+  const [left, end] = x1 - x0 > widest ? aroundPrint(image, { x0, x1, y0, y1 }, widest) : [x0, x1];
+  return cropBoxN(image, { x0: left, x1: end, y0, y1 }, size);
 }
+
+/** Columns x0 … x1 − 1 and rows y0 … y1 − 1, which must lie inside an image. */
+type Cutout = Record<'x0' | 'x1' | 'y0' | 'y1', number>;
 
 /** Print changes a column of pixels by more, in levels of green. */
 const INK = 40;
@@ -80,9 +83,8 @@ const INK = 40;
  * is wider than one code: then several cells were taken for one, which mustn't look legible.
  */
 function aroundPrint(
-  rgb: Uint8Array,
-  w: number,
-  { x0, x1, y0, y1 }: Record<'x0' | 'x1' | 'y0' | 'y1', number>,
+  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
+  { x0, x1, y0, y1 }: Cutout,
   width: number,
 ): [from: number, to: number] {
   let [first, last] = [x1, x0];
@@ -103,14 +105,10 @@ function aroundPrint(
   return [from, from + width];
 }
 
-/** The box of columns x0 … x1 − 1 and rows y0 … y1 − 1, which must lie inside the image; black when it is empty. */
+/** A part of an image in another size; black when it is empty. */
 export function cropBoxN(
-  rgb: Uint8Array,
-  w: number,
-  x0: number,
-  y0: number,
-  x1: number,
-  y1: number,
+  { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
+  { x0, x1, y0, y1 }: Cutout,
   size: number,
 ): CellPatch {
   const patch = new Uint8Array(size * size * 3);

@@ -1,6 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
-import type { CellPatch } from '../image/types.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { centred, paint, whiteCell } from './glyph-cell.ts';
 import {
   countInk,
@@ -30,21 +30,24 @@ const MIN_INK = 10;
  */
 export function badgeCodeCell(
   ctx: EngineContext,
-  rgb: Uint8Array,
-  w: number,
-  _h: number,
-  b: PixelBox,
+  image: PixelImage,
+  block: PixelBox,
   isCentred = false,
 ): CellPatch | null {
-  const { w: blockW, h: blockH } = boxSize(b);
+  const { w: blockW, h: blockH } = boxSize(block);
   if (blockW < MIN_SIDE || blockH < MIN_SIDE) return null;
   const renderFix = isCentred || ctx.setting('LEG_RENDER_FIX');
 
-  const body = bodySpan(rgb, w, b) ?? [0, renderFix ? blockH - 1 : Math.max(7, Math.round(0.6 * blockH) - 1)];
+  const body = bodySpan(image, block) ?? [
+    0,
+    renderFix ? blockH - 1 : Math.max(7, Math.round(0.6 * blockH) - 1),
+  ];
   const bodyH = body[1] - body[0] + 1;
   // The code stands above the quantity.
   const codeH = bodyH > 16 ? Math.max(8, Math.round(0.55 * bodyH)) : bodyH;
-  const mask = inkMask(rgb, w, b.x0, b.y0 + body[0], blockW, renderFix ? bodyH : codeH, codeH);
+  const top = block.y0 + body[0];
+  const area = { ...block, y0: top, y1: top + (renderFix ? bodyH : codeH) - 1 };
+  const mask = inkMask(image, area, codeH);
   purgeWatermark(mask.ink, mask.w, mask.h);
   if (renderFix) {
     clearFrames(mask);
@@ -57,7 +60,7 @@ export function badgeCodeCell(
 }
 
 /** The first and last row that are mostly coloured or dark; null when there are fewer than six between them. */
-function bodySpan(rgb: Uint8Array, w: number, { x0, x1, y0, y1 }: PixelBox): [number, number] | null {
+function bodySpan({ rgb, w }: PixelImage, { x0, x1, y0, y1 }: PixelBox): [number, number] | null {
   let first = -1;
   let last = -1;
   for (let y = y0; y <= y1; y++) {
@@ -74,19 +77,12 @@ function bodySpan(rgb: Uint8Array, w: number, { x0, x1, y0, y1 }: PixelBox): [nu
 }
 
 /** Ink is whichever side of the threshold is rarer in the first `learnRows` rows: light on dark and dark on light. */
-function inkMask(
-  rgb: Uint8Array,
-  imageW: number,
-  x0: number,
-  y0: number,
-  w: number,
-  h: number,
-  learnRows: number,
-): BadgeInk {
+function inkMask({ rgb, w: imageW }: PixelImage, area: PixelBox, learnRows: number): BadgeInk {
+  const { w, h } = boxSize(area);
   const grey = new Float64Array(w * h);
   const counts = new Uint32Array(256);
   for (let y = 0, i = 0; y < h; y++) {
-    for (let x = 0, p = ((y0 + y) * imageW + x0) * 3; x < w; x++, i++, p += 3) {
+    for (let x = 0, p = ((area.y0 + y) * imageW + area.x0) * 3; x < w; x++, i++, p += 3) {
       grey[i] = (rgb[p] + rgb[p + 1] + rgb[p + 2]) / 3;
       if (y < learnRows) counts[Math.floor(grey[i])]++;
     }

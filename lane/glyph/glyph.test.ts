@@ -86,7 +86,7 @@ function block(ground: number, ink: number, glyph: (x: number, y: number) => boo
   for (let i = 0; i < 1200; i++) if (glyph(i % 40, Math.floor(i / 40))) rgb.fill(ink, i * 3, i * 3 + 3);
   // Real ink is never of one tone only, and the threshold relies on it.
   rgb.fill(ink + Math.sign(ground - ink) * 10, 0, 3);
-  return badgeCodeCell(testContext(), rgb, 40, 30, { x0: 0, x1: 39, y0: 0, y1: 29 });
+  return badgeCodeCell(testContext(), { rgb, w: 40, h: 30 }, { x0: 0, x1: 39, y0: 0, y1: 29 });
 }
 /** An H of 10 × 10 pixels. */
 const code = (x: number, y: number) =>

@@ -9,12 +9,13 @@ import { detectRulerBand } from '../rulers/bottom-band.ts';
  */
 export function belowGrid(
   { setting }: EngineContext,
-  { rgb, w, h }: PixelImage,
+  image: PixelImage,
   gridBottom: number,
   above: number,
 ): { gridBottom: number; top: number } {
+  const { h } = image;
   const top = Math.max(0, gridBottom - above, Math.round(h * setting('LEGEND_SCAN_FLOOR')));
-  const ruler = setting('LEGEND_RULER_FIX') ? detectRulerBand(rgb, w, h) : null;
+  const ruler = setting('LEGEND_RULER_FIX') ? detectRulerBand(image) : null;
   if (!ruler || !rulerCredible(gridBottom, ruler, h) || ruler.ytopPx === null || ruler.ybotPx === null)
     return { gridBottom, top };
   return { gridBottom: ruler.ytopPx, top: ruler.ybotPx + 2 < h - 5 ? ruler.ybotPx + 2 : top };

@@ -41,7 +41,7 @@ function page(colourAt: (x: number, y: number) => readonly number[]) {
   const rgb = new Uint8Array(80 * 60 * 3).fill(255);
   for (let y = 0; y < 40; y++)
     for (let x = 0; x < 60; x++) rgb.set(colourAt(x, y), ((y + 10) * 80 + x + 10) * 3);
-  return rgb;
+  return { rgb, w: 80, h: 60 };
 }
 
 const BLUE = [20, 60, 160] as const;
@@ -65,12 +65,12 @@ test.each([
     (x: number, y: number) => (y > 33 ? (x % 9 < 5 ? [0, 0, 0] : WHITE) : null),
   ],
 ])('a code is cut out the same %s', (_, extra) => {
-  const rgb = page((x, y) => (isCode(x, y) ? WHITE : (extra(x, y) ?? BLUE)));
-  expect(inkOf(legendCodeCell(testContext(), rgb, 80, block))).toEqual([4, 19, 4, 19, 144]);
+  const image = page((x, y) => (isCode(x, y) ? WHITE : (extra(x, y) ?? BLUE)));
+  expect(inkOf(legendCodeCell(testContext(), image, block))).toEqual([4, 19, 4, 19, 144]);
 });
 
 test('a block that reaches beyond the picture gives no ink from there', () => {
-  const rgb = page(() => BLUE);
+  const image = page(() => BLUE);
   const beyond = { x0: 40, x1: 99, y0: 30, y1: 69, cc: BLUE };
-  expect(() => legendCodeCell(testContext(), rgb, 80, beyond)).not.toThrow();
+  expect(inkOf(legendCodeCell(testContext(), image, beyond)).at(-1)).toBe(0);
 });

@@ -10,7 +10,7 @@ import {
   inkComponents,
 } from '../glyph/ink.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
-import type { CellPatch } from '../image/types.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { darkInk } from './dark-ink.ts';
 import { cellOfMask } from './render-cell.ts';
 
@@ -32,47 +32,42 @@ const BRIGHT = 600;
 const COLOUR_REACH = 60;
 
 /** The code printed on a legend block, black on white. The legend model learnt from cells cut exactly so. */
-export const legendCodeCell = (ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): CellPatch =>
-  cellOfMask(findCode(ctx, rgb, w, b));
+export const legendCodeCell = (ctx: EngineContext, image: PixelImage, block: ColourBlock): CellPatch =>
+  cellOfMask(findCode(ctx, image, block));
 
 /** Dark print in a box, where the box has no colour that it could be told from; null where there is none. */
-export function darkCodeCell(rgb: Uint8Array, w: number, { x0, x1, y0, y1 }: PixelBox): CellPatch | null {
+export function darkCodeCell(image: PixelImage, { x0, x1, y0, y1 }: PixelBox): CellPatch | null {
   const inside = { x0: x0 + 1, x1: x1 - 1, y0: y0 + 1, y1: y1 - 1 };
-  const print = darkInk(rgb, w, inside, 500);
+  const print = darkInk(image, inside, 500);
   return inkBox(print) && cellOfMask(print);
 }
 
 /** The ink of a block's code, without the block's frame, its rings and neighbouring print. */
-export function findCode(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): InkMask {
+export function findCode(ctx: EngineContext, image: PixelImage, colourBlock: ColourBlock): InkMask {
   const { setting } = ctx;
   const tolerant = setting('LEG_RENDER_FIX');
-  const block = findInk(rgb, w, b, 0.6);
+  const block = findInk(image, colourBlock, 0.6);
   if (!setting('LC_NOFRAME')) {
     const inner = peelRings(block);
     if (!setting('LC_NOFRAME_BFS')) clearFrame(block, inner);
   }
   if (tolerant) peelRuns(block);
-  if (!setting('LC_NOFLOOD')) keepOnBody(block, b.cc, tolerant);
+  if (!setting('LC_NOFLOOD')) keepOnBody(block, colourBlock.cc, tolerant);
   clearLonePixels(block);
   clearSmallParts(block, tolerant);
   return block;
 }
 
 /** Ink is far from the block's colour, and nearer to black or white by `share`. */
-export function findInk(
-  rgb: Uint8Array,
-  imageW: number,
-  { cc, ...box }: ColourBlock,
-  share: number,
-): BlockInk {
+export function findInk(image: PixelImage, { cc, ...box }: ColourBlock, share: number): BlockInk {
+  const { rgb } = image;
   const { w, h } = boxSize(box);
-  const imageH = rgb.length / 3 / imageW;
   const ink = new Uint8Array(w * h);
   const sums = new Int32Array(w * h).fill(-1);
   const distances = new Int32Array(w * h).fill(1000);
-  for (let y = Math.max(0, -box.y0); y < h && box.y0 + y < imageH; y++) {
-    for (let x = Math.max(0, -box.x0); x < w && box.x0 + x < imageW; x++) {
-      const from = ((box.y0 + y) * imageW + box.x0 + x) * 3;
+  for (let y = Math.max(0, -box.y0); y < h && box.y0 + y < image.h; y++) {
+    for (let x = Math.max(0, -box.x0); x < w && box.x0 + x < image.w; x++) {
+      const from = ((box.y0 + y) * image.w + box.x0 + x) * 3;
       const pixel = y * w + x;
       const sum = rgb[from] + rgb[from + 1] + rgb[from + 2];
       const distance =

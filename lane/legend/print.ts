@@ -55,16 +55,16 @@ function clearBox({ ink, w, h }: InkMask, box: PixelBox): void {
 }
 
 /** Print on a block, dark or light. */
-export function linesOnBlock({ rgb, w, h }: PixelImage, block: Block): PrintedLine[] {
+export function linesOnBlock(image: PixelImage, block: Block): PrintedLine[] {
   // Blurred edges belong neither to the block nor to its print.
   const rim = Math.round(0.05 * Math.min(block.x1 - block.x0, block.y1 - block.y0));
   const inner = {
     x0: Math.max(0, block.x0 + rim),
-    x1: Math.min(w - 1, block.x1 - rim),
+    x1: Math.min(image.w - 1, block.x1 - rim),
     y0: Math.max(0, block.y0 + rim),
-    y1: Math.min(h - 1, block.y1 - rim),
+    y1: Math.min(image.h - 1, block.y1 - rim),
   };
-  const { distances, w: width, h: height } = findInk(rgb, w, { ...inner, cc: block.colour }, 1);
+  const { distances, w: width, h: height } = findInk(image, { ...inner, cc: block.colour }, 1);
   // A block is plain: whatever differs from it is print.
   const levels = distances.slice().sort();
   const contrast = levels[Math.floor(0.98 * levels.length)];

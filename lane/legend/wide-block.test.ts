@@ -17,7 +17,11 @@ const isDigit = (x: number, y: number) => y >= 5 && y < 15 && x >= 60 && x < 90 
 function read(colourAt: (x: number, y: number) => Rgb) {
   const rgb = new Uint8Array(W * H * 3);
   for (let i = 0; i < W * H; i++) rgb.set(colourAt(i % W, Math.floor(i / W)), i * 3);
-  return legendCodeCellNF(testContext(), rgb, W, { x0: 0, x1: W - 1, y0: 0, y1: H - 1, cc: BLUE });
+  return legendCodeCellNF(
+    testContext(),
+    { rgb, w: W, h: H },
+    { x0: 0, x1: W - 1, y0: 0, y1: H - 1, cc: BLUE },
+  );
 }
 
 test.each<[string, (x: number, y: number) => Rgb]>([
@@ -46,7 +50,7 @@ test('the code is cut out without the quantity', () => {
 });
 
 test('a block no wider than a code has no quantity', () => {
-  const rgb = new Uint8Array(30 * 20 * 3).fill(90);
-  const narrow = legendCodeCellNF(testContext(), rgb, 30, { x0: 0, x1: 29, y0: 0, y1: 19, cc: [90, 90, 90] });
+  const image = { rgb: new Uint8Array(30 * 20 * 3).fill(90), w: 30, h: 20 };
+  const narrow = legendCodeCellNF(testContext(), image, { x0: 0, x1: 29, y0: 0, y1: 19, cc: [90, 90, 90] });
   expect([narrow.qx0, narrow.qink.length, narrow.qglyphs]).toEqual([30, 0, []]);
 });

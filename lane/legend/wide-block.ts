@@ -2,7 +2,7 @@ import type { EngineContext } from '../core/context.ts';
 import { clearLonePixels, countInk, type InkMask, inkBox } from '../glyph/ink.ts';
 import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
 import { boxSize } from '../image/pixel-box.ts';
-import type { CellPatch } from '../image/types.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { type ColourBlock, findInk } from './code-cell.ts';
 import { darkInk } from './dark-ink.ts';
 import { cellOfInk } from './render-cell.ts';
@@ -33,13 +33,13 @@ export interface WideBlock {
 }
 
 /** Reads a block of the newer legend layout, which carries code and quantity side by side. */
-export function legendCodeCellNF(ctx: EngineContext, rgb: Uint8Array, w: number, b: ColourBlock): WideBlock {
-  const block = findInk(rgb, w, b, 1);
+export function legendCodeCellNF(ctx: EngineContext, image: PixelImage, bar: ColourBlock): WideBlock {
+  const block = findInk(image, bar, 1);
   const codeWidth = Math.min(block.w, Math.max(14, Math.round(1.6 * block.h)));
   clearLonePixels(block);
   clearOutlines(block, block.w - 1);
   clearOutlines(block, codeWidth - 1);
-  const quantity = quantityInk(ctx, rgb, w, { ...b, x0: b.x0 + codeWidth });
+  const quantity = quantityInk(ctx, image, { ...bar, x0: bar.x0 + codeWidth });
   return {
     cell: cellOfInk(block, inkBox(block, 0, codeWidth - 1)),
     ink: block.ink,
@@ -67,13 +67,12 @@ function clearOutlines(mask: InkMask, last: number): void {
 }
 
 /** The digits may stand on the block's colour or on a light margin that belongs to the block. */
-function quantityInk(ctx: EngineContext, rgb: Uint8Array, imageW: number, zone: ColourBlock): InkMask {
+function quantityInk(ctx: EngineContext, image: PixelImage, zone: ColourBlock): InkMask {
   const { w, h } = boxSize(zone);
-  const imageSize = { w: imageW, h: rgb.length / 3 / imageW };
-  const background = w > 0 ? commonestColour(rgb, pixelsIn(imageSize, zone)) : zone.cc;
-  let { ink } = findInk(rgb, imageW, { ...zone, cc: background }, 1);
+  const background = w > 0 ? commonestColour(image.rgb, pixelsIn(image, zone)) : zone.cc;
+  let { ink } = findInk(image, { ...zone, cc: background }, 1);
   if (ctx.setting('NQ_POLAR_OFF') || countInk(ink) > 0.45 * ink.length) {
-    ({ ink } = darkInk(rgb, imageW, zone, DARK));
+    ({ ink } = darkInk(image, zone, DARK));
   }
   const mask = { ink, w, h };
   clearLonePixels(mask);

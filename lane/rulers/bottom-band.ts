@@ -1,3 +1,4 @@
+import type { PixelImage } from '../image/types.ts';
 import { autocorrelation } from '../math/fft.ts';
 import { mean } from '../math/numeric.ts';
 import { rulerRuns } from './band.ts';
@@ -19,10 +20,11 @@ const RULED = 0.85;
 /** A picture is searched once; several readers ask for the same one. */
 const known = new WeakMap<Uint8Array, { w: number; h: number; band: RulerBand }>();
 
-export function detectRulerBand(rgb: Uint8Array, w: number, h: number): RulerBand {
+export function detectRulerBand(image: PixelImage): RulerBand {
+  const { rgb, w, h } = image;
   const earlier = known.get(rgb);
   if (earlier?.w === w && earlier.h === h) return earlier.band;
-  const band = findRulerBand(rgb, w, h);
+  const band = findRulerBand(image);
   if (!earlier) known.set(rgb, { w, h, band });
   return band;
 }
@@ -36,7 +38,7 @@ interface Page {
   depth: number;
 }
 
-function findRulerBand(rgb: Uint8Array, w: number, h: number): RulerBand {
+function findRulerBand({ rgb, w, h }: PixelImage): RulerBand {
   const dark = new Uint8Array(w * h);
   for (let i = 0; i < dark.length; i++) {
     dark[i] = Number(0.299 * rgb[3 * i] + 0.587 * rgb[3 * i + 1] + 0.114 * rgb[3 * i + 2] < DARK);

@@ -1,5 +1,5 @@
 import { luma709 } from '../image/luma.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Axis } from '../lattice/axis.ts';
 
 /** The distance at which a strip's print repeats most clearly. */
@@ -53,16 +53,12 @@ const STRIPS: Record<Axis, { near: readonly Part[]; far: readonly Part[] }> = {
  * cell, whatever is printed inside the grid. Null when they say nothing new.
  */
 export function rulerBandArb(
-  rgb: Uint8Array,
-  w: number,
-  h: number,
-  pDetX: number,
-  pDetY: number,
+  image: PixelImage,
+  { pitchX, pitchY }: Pick<GridGeometry, 'pitchX' | 'pitchY'>,
 ): PitchEvidence | null {
-  const image = { rgb, w, h };
-  const X = evidence(image, 'X', pDetX);
-  const Y = evidence(image, 'Y', pDetY);
-  return X || Y ? { pitchX: X?.pitch ?? pDetX, pitchY: Y?.pitch ?? pDetY, X, Y } : null;
+  const X = evidence(image, 'X', pitchX);
+  const Y = evidence(image, 'Y', pitchY);
+  return X || Y ? { pitchX: X?.pitch ?? pitchX, pitchY: Y?.pitch ?? pitchY, X, Y } : null;
 }
 
 function evidence(image: PixelImage, axis: Axis, found: number): StripPitch | null {

@@ -25,7 +25,7 @@ function* cellsOf(
 ) {
   const block = blockAt(random, picture, entry.box, scale);
   if (!block) return;
-  const mask = findCode(ctx, picture.rgb, picture.w, block);
+  const mask = findCode(ctx, picture, block);
   const glyphs = entry.glyphs.map((place) => place * scale - block.x0);
   const number = Number(entry.code.slice(1));
   if (isWhole(mask, glyphs)) {
@@ -44,7 +44,7 @@ function* cellsOf(
   };
   const paper = blockAt(random, picture, elsewhere, scale);
   if (!paper) return;
-  const print = findCode(ctx, picture.rgb, picture.w, paper);
+  const print = findCode(ctx, picture, paper);
   if (print.ink.includes(1)) yield [cellOfMask(print), { kind: 'empty' }] as const;
 }
 

@@ -26,7 +26,7 @@ export async function measureLegend(
   const read = truth.legend.flatMap(({ box, code, glyphs }) => {
     const block = blockAt(random, scan, box, scale);
     if (!block) return [];
-    const ink = findCode(testContext(), scan.rgb, scan.w, block);
+    const ink = findCode(testContext(), scan, block);
     const places = glyphs.map((place) => place * scale - block.x0);
     return isWhole(ink, places) ? [{ code, patch: cellOfMask(ink) }] : [];
   });

@@ -55,9 +55,8 @@ function isCutShort(
   keys: number,
 ): boolean {
   if (!setting('LEGEND_RULER_FIX') || keys >= MIN_KEYS) return false;
-  const { rgb, w, h } = picture;
   const gridBottom = Math.ceil(loc.originY + loc.rows * loc.pitchY);
-  return rulerCredible(gridBottom, detectRulerBand(rgb, w, h), h);
+  return rulerCredible(gridBottom, detectRulerBand(picture), picture.h);
 }
 
 /** Looks for a key in the lower part of the picture only, when hardly any of it is known after all. */

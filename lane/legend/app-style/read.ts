@@ -116,12 +116,11 @@ interface Badge {
 
 /** Blocks with a code printed on them. */
 export function badgesOf(ctx: EngineContext, page: AppPage, blocks: readonly AppBlock[]): Badge[] {
-  const { rgb, w, h } = page;
   return rowsOf(blocks).flatMap(({ items }) =>
     items.flatMap((block) => {
       // What has no digits behind its code is no bar of a key.
       if (block.parts && !barDigits(page, block.parts.quantity)) return [];
-      const code = badgeCodeCell(ctx, rgb, w, h, block.parts?.code ?? block, true);
+      const code = badgeCodeCell(ctx, page, block.parts?.code ?? block, true);
       return code ? [{ block, code }] : [];
     }),
   );

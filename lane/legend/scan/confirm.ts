@@ -34,5 +34,5 @@ export async function confirmCodes(
 
 const stretchedCrops = (image: PixelImage, block: PixelBox): CellPatch[] =>
   shiftedBoxes(image, block).flatMap(({ x0, y0, x1, y1 }) =>
-    x1 - x0 < 6 || y1 - y0 < 6 ? [] : [cropBoxN(image.rgb, image.w, x0, y0, x1, y1, SIZE)],
+    x1 - x0 < 6 || y1 - y0 < 6 ? [] : [cropBoxN(image, { x0, x1, y0, y1 }, SIZE)],
   );

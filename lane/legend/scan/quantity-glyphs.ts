@@ -23,7 +23,7 @@ export function quantityCells(
     : legendXRegion(image, block);
   const size = { w: window.x1 - window.x0 + 1, h: window.y1 - window.y0 + 1 };
   if (size.h < 6 || size.w < 1) return [];
-  const mask = wide ? { ink: wide.qink, ...size } : darkInk(image.rgb, image.w, window, DARK);
+  const mask = wide ? { ink: wide.qink, ...size } : darkInk(image, window, DARK);
   const spans = wide ? wide.qglyphs : glyphSpans(mask).filter((span) => isGlyph(ctx, mask, span));
   const usual = upperMedian(spans.map(({ gw }) => gw));
   const digits = keepDigits(

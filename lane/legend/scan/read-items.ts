@@ -35,9 +35,7 @@ export async function readItems(
 ): Promise<LegendItem[]> {
   const blocks = candidates.map((candidate) => ({ ...candidate, cc: candidate.colour ?? candidate.mean }));
   const wide = blocks.map((block) =>
-    !block.slot && (readers.isNew || isWideBar(ctx, block))
-      ? legendCodeCellNF(ctx, image.rgb, image.w, block)
-      : null,
+    !block.slot && (readers.isNew || isWideBar(ctx, block)) ? legendCodeCellNF(ctx, image, block) : null,
   );
   const cells = blocks.map(
     (block, i) => (readers.isNew && wide[i]?.cell) || codeCell(ctx, image, block, wide[i]),
@@ -69,13 +67,13 @@ function isWideBar({ setting }: EngineContext, block: Candidate): boolean {
 
 function codeCell(
   ctx: EngineContext,
-  { rgb, w }: PixelImage,
+  image: PixelImage,
   block: ReadBlock,
   wide: WideBlock | null,
 ): CellPatch {
   const { codeEnd } = block;
   const half = codeEnd === undefined || wide ? null : { ...block, x1: Math.min(codeEnd, block.x1) };
-  return (half && darkCodeCell(rgb, w, half)) ?? legendCodeCell(ctx, rgb, w, block);
+  return (half && darkCodeCell(image, half)) ?? legendCodeCell(ctx, image, block);
 }
 
 interface CodeReading {

@@ -272,9 +272,7 @@ async function recheck(
 ): Promise<Unquantified[]> {
   if (!blocks.length) return [];
   const cells = blocks.flatMap(({ bx: [x0, y0, x1, y1], cc }) =>
-    shiftedBoxes(image, { x0, y0, x1, y1 }).map((box) =>
-      legendCodeCell(ctx, image.rgb, image.w, { ...box, cc }),
-    ),
+    shiftedBoxes(image, { x0, y0, x1, y1 }).map((box) => legendCodeCell(ctx, image, { ...box, cc })),
   );
   const scores = await scoreCells(model, cells, CELL);
   const shifts = cells.length / blocks.length;
