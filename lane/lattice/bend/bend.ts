@@ -12,10 +12,13 @@ const ROUNDS = 3;
 export function measureBend(image: PixelImage, loc: GridGeometry): Move | null {
   const { originX, originY, pitchX, pitchY } = loc;
   const cells = gridOf(loc);
-  const follow = (axis: Axis): Shifts | null => followLines(image, cells[axis], cells[other(axis)], axis);
-  const X = follow('X');
-  const Y = X && follow('Y');
-  if (!Y || Math.max(X.most, Y.most) < LEAST) return null;
+  const follow = (axis: Axis, crossing: Shifts | null): Shifts | null =>
+    followLines(image, cells[axis], cells[other(axis)], axis, crossing);
+  const roughly = follow('X', null);
+  const Y = roughly && follow('Y', roughly);
+  if (!Y || Math.max(roughly.most, Y.most) < LEAST) return null;
+  const X = follow('X', Y);
+  if (!X || Math.max(X.most, Y.most) < LEAST) return null;
   return (x, y) => {
     const [column, row] = [(x - originX) / pitchX, (y - originY) / pitchY];
     let [u, v] = [column, row];

@@ -55,17 +55,21 @@ interface Seen {
 
 /**
  * Follows a lattice's lines over a bent sheet, from the middle outwards and a little beyond its ends: there they can lie
- * more than a cell off. Null when too few are clear.
+ * more than a cell off. Null when too few are clear. Once the lines that cross them have been followed, `crossing` tells
+ * how those are shifted: a thick one that leans would pass for many of those looked for.
  */
 export function followLines(
   image: PixelImage,
   along: AxisCells,
   across: AxisCells,
   axis: Axis,
+  crossing: Shifts | null,
 ): Shifts | null {
-  const edges = Array.from({ length: across.count + 2 * MARGIN }, (_, cell) =>
-    edgesWithin(image, axis, across, cell - MARGIN),
-  );
+  const edges = Array.from({ length: across.count + 2 * MARGIN }, (_, i) => {
+    const middle = i - MARGIN + 0.5;
+    const shiftAt = (place: number) => crossing?.at(middle, (place - along.origin) / along.pitch) ?? 0;
+    return edgesWithin(image, axis, across, (place) => middle + shiftAt(place));
+  });
   const seen = { edges, along };
   const columns = Math.floor(along.count / STEP) + 1 + 2 * BEYOND;
   const rows = Math.floor((across.count - 1) / STEP) + 1 + 2 * BEYOND;
@@ -149,17 +153,24 @@ function fromTheMiddle(columns: number, rows: number): number[] {
 }
 
 /** How clearly the picture changes along an axis, seen within one line of cells: as a step or as a line between them. */
-function edgesWithin({ rgb, w, h }: PixelImage, axis: Axis, across: AxisCells, cell: number): Float32Array {
+function edgesWithin(
+  { rgb, w, h }: PixelImage,
+  axis: Axis,
+  across: AxisCells,
+  middleAt: (place: number) => number,
+): Float32Array {
   const [size, step, acrossSize, acrossStep] = axis === 'X' ? [w, 3, h, w * 3] : [h, w * 3, w, 3];
+  const middles = Float64Array.from({ length: size }, (_, place) => middleAt(place));
   const luma = new Float32Array(size);
   const steps = new Float32Array(size);
   const lines = new Float32Array(size);
   const limit = (change: number) => Math.max(-MAX_EDGE, Math.min(MAX_EDGE, change));
   for (const part of BESIDE_CODES) {
-    const at = Math.round(across.origin + (cell + part) * across.pitch);
-    if (at < 0 || at >= acrossSize) continue;
-    const from = at * acrossStep;
-    for (let i = 0; i < size; i++) luma[i] = luma709(rgb, from + i * step);
+    for (let i = 0; i < size; i++) {
+      const at = Math.round(across.origin + (middles[i] + part - 0.5) * across.pitch);
+      const isSeen = at >= 0 && at < acrossSize;
+      luma[i] = isSeen ? luma709(rgb, at * acrossStep + i * step) : (luma[i - 1] ?? 0);
+    }
     for (let i = WIDE; i < size - WIDE; i++) {
       const before = (luma[i - 2] + luma[i - 3]) / 2;
       const after = (luma[i + 2] + luma[i + 3]) / 2;
