@@ -13,12 +13,13 @@ import { locate } from '../../lattice/locate.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 import { findInFullSize } from './full-size.ts';
 import { findInScale } from './large-cells.ts';
+import { withRoom } from './room.ts';
 import { cutToSheet, flattened, standUpright } from './straighten.ts';
 
 /** Looks at a lattice found so far, and may exchange the run's picture for one that shows the chart better. */
 type Improvement = (ctx: EngineContext, run: RecognitionRun, loc: GridGeometry) => Promise<Located>;
 
-const IMPROVEMENTS: readonly Improvement[] = [enlarge, setUpright, makeReadable, layFlat];
+const IMPROVEMENTS: readonly Improvement[] = [enlarge, setUpright, makeReadable, lookBeyond, layFlat];
 
 /** Finds the chart's lattice; the run's picture is then the one on which it lies. */
 export async function findLattice(ctx: EngineContext, run: RecognitionRun): Promise<Located> {
@@ -61,6 +62,15 @@ async function makeReadable(ctx: EngineContext, run: RecognitionRun, loc: GridGe
   return readable ? setUpright(ctx, run, readable) : loc;
 }
 
+/** Gives a lattice that runs into its picture's frame more room, and looks for cells there. */
+async function lookBeyond(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<GridGeometry> {
+  const wider = loc.isSure ? null : withRoom(run.picture, loc);
+  if (!wider) return loc;
+  run.picture = wider.picture;
+  const found = await locateNear(ctx, run, wider.loc);
+  return isLattice(found) && (found.cols > loc.cols || found.rows > loc.rows) ? found : wider.loc;
+}
+
 async function layFlat(ctx: EngineContext, run: RecognitionRun, loc: GridGeometry): Promise<Located> {
   // A screen's stripes bend where it doesn't.
   const mayBend = run.picture.taken !== null && !showsStripes(run.picture);
@@ -82,10 +92,11 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   const found = await locateNear(ctx, { sessions, picture: flat }, loc);
   if (!isLattice(found)) return loc;
   const clearness = (image: PixelImage, on: GridGeometry) => readingClearness(sessions.cell, image, on);
-  if ((await clearness(flat, found)) < (await clearness(picture, loc)) - NOISE) return loc;
+  if ((await clearness(flat, loc)) < (await clearness(picture, loc)) - NOISE) return loc;
   run.picture = flat;
+  const further = await lookBeyond(ctx, run, found);
   // Rows and columns that only now were found may lie further out than lines were followed.
-  return found.cols > loc.cols || found.rows > loc.rows ? flatten(ctx, run, found) : found;
+  return further.cols > loc.cols || further.rows > loc.rows ? flatten(ctx, run, further) : further;
 }
 
 /** Looks how far a lattice reaches whose lines are known. */
