@@ -18,7 +18,7 @@ export interface Surface {
 export const GROUND = '#17171a';
 const BOARD = '#fdfdfd';
 const PEG = 'peg';
-const PEG_COLOR = '#dfe3df';
+const PEG_COLOUR = '#dfe3df';
 const EDGE = 'rgba(27,43,36,0.25)';
 /** Around lit beads that are nearly white. They would be lost among the dimmed ones. */
 const PALE_EDGE = 'rgba(27,43,36,0.7)';
@@ -217,7 +217,7 @@ function drawCells(
 ): void {
   sprites.prepare(JSON.stringify(style), side, new Set(keys), (sheet, key) => {
     if (key !== PEG) paintBead(sheet, key, side, style);
-    else if (!style.squares) fillDisc(sheet, side, ROUND.peg, PEG_COLOR);
+    else if (!style.squares) fillDisc(sheet, side, ROUND.peg, PEG_COLOUR);
   });
   keys.forEach((key, at) => {
     sprites.draw(context, key, left(columns[at]), top(rows[at]));
@@ -244,5 +244,5 @@ function paintBead(context: Context, hex: string, side: number, style: BeadStyle
   if (dimmed ? style.written.dimmed : style.written.lit) return;
   // Through a dimmed bead the board shows.
   if (dimmed) context.globalCompositeOperation = 'destination-out';
-  fillDisc(context, side, ROUND.hole, dimmed ? '#000000' : ROUND.holeColor);
+  fillDisc(context, side, ROUND.hole, dimmed ? '#000000' : ROUND.holeColour);
 }

@@ -128,7 +128,7 @@ function drawGuideLines(context: Context, guide: BeadingGuide): void {
   const { scale: cell, lines } = guide;
   const x = (column: number) => (guide.firstColumn + column) * cell + guide.panX;
   const y = (row: number) => (guide.firstRow + row) * cell + guide.panY;
-  context.strokeStyle = lines.color;
+  context.strokeStyle = lines.colour;
   const line = (boundary: number, fromX: number, fromY: number, toX: number, toY: number) => {
     const kind = guideLine(boundary, lines);
     if (!kind) return;

@@ -78,18 +78,18 @@ function cellLabels(guide: BeadingGuide, area: Area, written: Written): CellLabe
   if (!guide.showCode || guide.scale < CODES_FROM) return labels;
   for (let y = area.y0; y < area.y1; y++) {
     for (let x = area.x0; x < area.x1; x++) {
-      const color = guide.colorMap.get(guide.hexGrid[y][x] ?? '');
-      if (!color || isTicked(x, y) || numbered.has(y * guide.cols + x)) continue;
-      const dimmed = guide.currentHex !== null && color.hex !== guide.currentHex;
+      const colour = guide.colorMap.get(guide.hexGrid[y][x] ?? '');
+      if (!colour || isTicked(x, y) || numbered.has(y * guide.cols + x)) continue;
+      const dimmed = guide.currentHex !== null && colour.hex !== guide.currentHex;
       if (dimmed && !written.dimmed) continue;
-      labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : inks.get(color.hex)}|${color.name}` });
+      labels.push({ x, y, key: `code|${dimmed ? DIMMED_INK : inks.get(colour.hex)}|${colour.name}` });
     }
   }
   return labels;
 }
 
 function paintLabel(context: CanvasRenderingContext2D, key: string, side: number, ratio: number): void {
-  const [kind, color, text] = key.split('|');
+  const [kind, colour, text] = key.split('|');
   const cell = side / ratio;
   const font =
     kind === 'code'
@@ -98,6 +98,6 @@ function paintLabel(context: CanvasRenderingContext2D, key: string, side: number
   context.font = `${font.weight} ${font.size * ratio}px sans-serif`;
   context.textAlign = 'center';
   context.textBaseline = 'middle';
-  context.fillStyle = color;
+  context.fillStyle = colour;
   context.fillText(text, side / 2, side * 0.53, side * 0.8);
 }

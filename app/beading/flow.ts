@@ -3,7 +3,7 @@ import type { BeadingGuide } from './types.ts';
 
 /** How many beads there are, how many lie in colours marked done, and that as a percentage. */
 export function colourProgress({ list, done }: BeadingGuide) {
-  const count = (colors: typeof list) => colors.reduce((sum, color) => sum + color.count, 0);
+  const count = (colours: typeof list) => colours.reduce((sum, colour) => sum + colour.count, 0);
   const total = count(list);
   const beaded = count(list.filter(({ hex }) => done.has(hex)));
   return { total, beaded, percent: total ? Math.round((beaded / total) * 100) : 0 };

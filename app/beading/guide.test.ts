@@ -6,7 +6,7 @@ import { formatTime } from './clock.ts';
 import { finishColour, moveColour } from './flow.ts';
 import { applyProgress, collectProgress, createGuide, createSession } from './session.ts';
 
-const COLORS: Record<string, Bead> = {
+const COLOURS: Record<string, Bead> = {
   A: { name: 'A1', hex: '#AA0000' },
   B: { name: 'B2', hex: '#00BB00' },
   C: { name: '', hex: '#0000CC' },
@@ -15,7 +15,7 @@ const COLORS: Record<string, Bead> = {
 /** A guide on a pattern of one character a bead. */
 function guideOn(...rows: string[]) {
   const pattern: PixelData = {
-    pixelColors: rows.map((row) => [...row].map((letter) => COLORS[letter] ?? null)),
+    pixelColors: rows.map((row) => [...row].map((letter) => COLOURS[letter] ?? null)),
     colorMap: new Map(),
     cols: rows[0].length,
     rows: rows.length,
@@ -72,7 +72,7 @@ test.each<[hex: string | null, block: boolean, mode: 1 | 2, numbers: string]>([
   [null, true, 1, '..11 ...1'],
 ])('beads are counted: current %s, in a block %s, mode %i', (letter, inBlock, mode, expected) => {
   const guide = guideOn('AABA', 'BA.A');
-  Object.assign(guide, { countMode: mode, currentHex: letter && COLORS[letter].hex });
+  Object.assign(guide, { countMode: mode, currentHex: letter && COLOURS[letter].hex });
   if (inBlock) Object.assign(guide.block, { on: true, width: 2, height: 2, active: 1 });
   const numbers = [[...'....'], [...'....']];
   countBeads(guide, { x0: 0, y0: 0, x1: 4, y1: 2 }, (x, y, number) => {
@@ -86,7 +86,7 @@ test('a saved progress comes back on the same beads, also from a mirrored view',
   expect(guide.list.map(({ name }) => name)).toEqual(['A1', 'B2', '#0000CC']);
   mirrorGeometry(guide);
   guide.mark.set.add(1);
-  guide.currentHex = COLORS.A.hex;
+  guide.currentHex = COLOURS.A.hex;
   finishColour(guide);
   Object.assign(guide.block, { on: true, width: 2, active: 1 });
   guide.timer.seconds = 65.4;
@@ -96,7 +96,7 @@ test('a saved progress comes back on the same beads, also from a mirrored view',
   const again = guideOn('AAAB', 'AC..');
   applyProgress(again, progress);
   expect(again.hexGrid).toEqual(guide.hexGrid);
-  expect(again.currentHex).toBe(COLORS.B.hex);
+  expect(again.currentHex).toBe(COLOURS.B.hex);
   expect([...again.mark.set]).toEqual([1]);
   expect(activeBounds(again)).toEqual({ x0: 2, y0: 0, x1: 4, y1: 2 });
   expect(again.timer).toEqual({ seconds: 65, since: 0, running: false });
@@ -106,11 +106,11 @@ test('a saved progress comes back on the same beads, also from a mirrored view',
 
 test('the next colour is the first of the list that is not done, however the list was sorted', () => {
   const guide = guideOn('AAAB', 'ABC.');
-  guide.currentHex = COLORS.A.hex;
+  guide.currentHex = COLOURS.A.hex;
   moveColour(guide, 2, -1);
   moveColour(guide, 1, -1);
   finishColour(guide);
-  expect(guide.currentHex).toBe(COLORS.C.hex);
+  expect(guide.currentHex).toBe(COLOURS.C.hex);
 });
 
 test('the clock counts minutes past the hour', () => {

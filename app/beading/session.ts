@@ -53,7 +53,7 @@ export function createGuide(session: BeadingSession): BeadingGuide {
     locked: false,
     compare: false,
     mirrored: false,
-    lines: { on: false, dash: 5, solid: 10, offX: 0, offY: 0, color: '#ef4444', width: 1 },
+    lines: { on: false, dash: 5, solid: 10, offX: 0, offY: 0, colour: '#ef4444', width: 1 },
     block: {
       on: false,
       width: Math.min(26, cols),

@@ -13,7 +13,7 @@ export interface SheetActions {
   close(): void;
 }
 
-const LINE_COLORS = ['#ef4444', '#3b82f6', '#22c55e', '#1f2328'];
+const LINE_COLOURS = ['#ef4444', '#3b82f6', '#22c55e', '#1f2328'];
 
 export function guideLinesSheet({ lines }: BeadingGuide, { change, close }: SheetActions): TemplateResult {
   const gap = (text: string, field: 'dash' | 'solid') =>
@@ -25,7 +25,7 @@ export function guideLinesSheet({ lines }: BeadingGuide, { change, close }: Shee
       <div>
         ${switchRow('显示辅助线', lines.on, () => change(() => (lines.on = !lines.on)), 'bdGuideOn')}
         <div class="row">
-          辅助线颜色${dots(LINE_COLORS, lines.color, (hex) => change(() => (lines.color = hex)))}
+          辅助线颜色${dots(LINE_COLOURS, lines.colour, (hex) => change(() => (lines.colour = hex)))}
         </div>
       </div>
       <h3 class="section">定位线间隔</h3>

@@ -39,7 +39,7 @@ export interface BeadingGuide {
     solid: number;
     offX: number;
     offY: number;
-    color: string;
+    colour: string;
     width: number;
   };
   /** `active` and `done` hold positions in walking order. */

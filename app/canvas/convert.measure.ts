@@ -19,7 +19,9 @@ export async function measure() {
 
   const beads = editor.currentPixelData?.pixelColors.flat() ?? [];
   const started = performance.now();
-  const expected = editor.rawPixelColors.flat().map((color) => color && searchAll(color.r, color.g, color.b));
+  const expected = editor.rawPixelColors
+    .flat()
+    .map((colour) => colour && searchAll(colour.r, colour.g, colour.b));
   return {
     cells: beads.length,
     median: times.sort((one, other) => one - other)[2],

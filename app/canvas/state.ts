@@ -38,7 +38,7 @@ export interface SavedLook {
   picture: Picture;
 }
 
-export const FOUR_COLORS = ['#2B2B2B', '#5566A8', '#C84545', '#FFFFFF'] as const;
+export const FOUR_COLOURS = ['#2B2B2B', '#5566A8', '#C84545', '#FFFFFF'] as const;
 
 /** The values of the editor's selects. */
 export interface ConversionChoices {
@@ -79,7 +79,7 @@ export const editor = {
   look: 'fourcolor' as Look,
   filterPicture: null as FilterPicture | null,
   flats: {
-    fourcolor: { slots: null, colours: [...FOUR_COLORS], selected: null },
+    fourcolor: { slots: null, colours: [...FOUR_COLOURS], selected: null },
     fill: { slots: null, colours: [], selected: null },
   } as Record<FlatKind, FlatPicture>,
 };

@@ -40,7 +40,7 @@ export const REPLACEMENTS = [
 ];
 
 /** A colour in a word, for those that no crayon has. */
-export function shortColorLabel(hex: string): string {
+export function shortColourLabel(hex: string): string {
   const [red, green, blue] = hexToRgb(hex);
   const sum = red + green + blue;
   if (sum < 60) return '黑';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { hexToRgb } from '../../lane/colour/lab.ts';
-import { PRESETS, shortColorLabel } from './four-colours.ts';
+import { PRESETS, shortColourLabel } from './four-colours.ts';
 import { assignPaints, CRAYONS, paintName, STANDARD_PAINTS } from './paints.ts';
 
 test.each([
@@ -19,7 +19,7 @@ test('every colour gets a paint of its own, however many look alike', () => {
 
 test('colours have names, and presets begin with the darkest', () => {
   const words = ['#2B2B2B', '#5566A8', '#C84545', '#FF6B6B', '#FFD700', '#8BC34A', '#9B59B6', '#3366CC'];
-  expect(words.map(shortColorLabel)).toEqual(['暗', '蓝紫', '红', '橙', '黄', '绿', '紫', '蓝']);
+  expect(words.map(shortColourLabel)).toEqual(['暗', '蓝紫', '红', '橙', '黄', '绿', '紫', '蓝']);
   const named = PRESETS.map(({ name, colours }) => [name, ...colours.map((hex) => paintName(CRAYONS, hex))]);
   expect(named).toContainEqual(['复古', '暖黑', '深咖', '暗红', '焦糖']);
   expect(named).toContainEqual(['明艳', '钴蓝', '草绿', '玫瑰', '鹅黄']);

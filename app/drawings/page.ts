@@ -19,7 +19,7 @@ interface Card {
   drawing: SavedDrawing;
   mode: DrawingMode | 'image';
   status: Status;
-  figures: { colors: number; beads: number; size: string } | null;
+  figures: { colours: number; beads: number; size: string } | null;
   /** Empty when it can't be loaded. */
   picture: string;
 }
@@ -71,7 +71,7 @@ function readCard(drawing: SavedDrawing): Omit<Card, 'picture'> {
     status: meta?.inBeading ? 'doing' : 'todo',
     figures: pattern
       ? {
-          colors: pattern.colorMap.size,
+          colours: pattern.colorMap.size,
           beads: beadTotal(pattern.colorMap),
           size: `${pattern.cols}×${pattern.rows}`,
         }
@@ -117,7 +117,7 @@ function cardOf({ drawing, status, figures, picture }: Card): TemplateResult {
       ${
         figures
           ? html`
-              <span><i class="ico ico-brush">🎨 </i>${figures.colors}</span>
+              <span><i class="ico ico-brush">🎨 </i>${figures.colours}</span>
               <span><i class="bead sign">◉ </i>${figures.beads}</span>
               <span><i class="ico ico-grid">▦ </i>${figures.size}</span>`
           : monthAndDay(drawing.mtime) || '图纸'

@@ -37,18 +37,22 @@ function chooseApart(pool: readonly PaletteEntry[], count: number): PaletteEntry
 const squaredDistance = (one: Lab, other: Lab): number =>
   (one[0] - other[0]) ** 2 + (one[1] - other[1]) ** 2 + (one[2] - other[2]) ** 2;
 
-function sortByHue(colors: readonly PaletteEntry[]): PaletteEntry[] {
+function sortByHue(colours: readonly PaletteEntry[]): PaletteEntry[] {
   const hue = ({ hex }: PaletteEntry): number => {
     const [red, green, blue] = hexToRgb(hex);
     return Math.atan2(Math.sqrt(3) * (green - blue), 2 * red - green - blue);
   };
-  return [...colors].sort((a, b) => hue(a) - hue(b));
+  return [...colours].sort((a, b) => hue(a) - hue(b));
 }
 
 /** Adds the colours half-way between neighbours, named after the brand's nearest bead and a "*", until there are enough. */
-function extendPalette(colors: PaletteEntry[], size: number, brand: readonly PaletteEntry[]): PaletteEntry[] {
-  const known = new Set(colors.map((entry) => entry.hex));
-  let list = colors;
+function extendPalette(
+  colours: PaletteEntry[],
+  size: number,
+  brand: readonly PaletteEntry[],
+): PaletteEntry[] {
+  const known = new Set(colours.map((entry) => entry.hex));
+  let list = colours;
   for (let pass = 0; pass < 4 && list.length < size; pass++) {
     let missing = size - list.length;
     list = list.flatMap((entry, position) => {

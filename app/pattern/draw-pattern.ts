@@ -99,7 +99,7 @@ function beadTile(side: number): HTMLCanvasElement {
   tile.globalCompositeOperation = 'destination-out';
   fillDisc(tile, side, ROUND.bead, '#000000');
   tile.globalCompositeOperation = 'source-over';
-  fillDisc(tile, side, ROUND.hole, ROUND.holeColor);
+  fillDisc(tile, side, ROUND.hole, ROUND.holeColour);
   return tile.canvas;
 }
 

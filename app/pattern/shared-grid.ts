@@ -36,10 +36,10 @@ export function patternOfGrid(shared: unknown): PixelData | null {
     Array.from({ length: cols }, (_, gx): Bead | null => {
       const text = pixelGrid[gy]?.[gx];
       if (typeof text !== 'string') return null;
-      const color = named.get(text);
-      const hex = readHex(color?.hex || text);
+      const colour = named.get(text);
+      const hex = readHex(colour?.hex || text);
       if (!hex) return null;
-      const bead = { name: color?.name || text, hex };
+      const bead = { name: colour?.name || text, hex };
       countBead(colorMap, bead);
       return bead;
     }),

@@ -14,7 +14,7 @@ import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { hasImage } from './preview.ts';
 
 /** What a finger does on the preview. It outlives pictures. */
-const hand = { tool: 'brush' as 'brush' | 'picker' | 'eraser', color: null as string | null };
+const hand = { tool: 'brush' as 'brush' | 'picker' | 'eraser', colour: null as string | null };
 
 const BUTTONS = { brush: 'phEditBrush', picker: 'phEditPicker', eraser: 'phEditEraser' };
 
@@ -23,12 +23,12 @@ function showEditState(): void {
     byId(id, HTMLElement).classList.toggle('on', tool === hand.tool);
   }
   const { style } = byId('phBrushColorBtn', HTMLElement);
-  style.backgroundColor = hand.color ?? '';
-  style.color = hand.color && !isBright(hand.color) ? '#ffffff' : '';
+  style.backgroundColor = hand.colour ?? '';
+  style.color = hand.colour && !isBright(hand.colour) ? '#ffffff' : '';
 }
 
 function useColour(hex: string): void {
-  hand.color = hex;
+  hand.colour = hex;
   hand.tool = 'brush';
   showEditState();
 }
@@ -42,7 +42,7 @@ function chooseBrushColour(): void {
 
 function openTools(): void {
   const [mostUsed] = byCount(editor.currentPixelData?.colorMap ?? new Map());
-  hand.color ??= mostUsed?.hex ?? null;
+  hand.colour ??= mostUsed?.hex ?? null;
   const fab = byId('phEditFab', HTMLElement).getBoundingClientRect();
   const column = byId('phEditCol', HTMLElement);
   openLayer('phEditCol');
@@ -82,14 +82,14 @@ function startStrokes(): void {
       // A touch that picks a colour paints nothing, however the finger trembles.
       tool = hand.tool;
       if (tool !== 'picker') beginStroke();
-      if (tool === 'brush' && !findColour(hand.color ?? '')) myToast('请先选择画笔颜色');
+      if (tool === 'brush' && !findColour(hand.colour ?? '')) myToast('请先选择画笔颜色');
     },
     pass(cells) {
       if (tool === 'picker') {
         if (hand.tool === 'picker') pickFrom(cells[0]);
         return;
       }
-      const colour = tool === 'eraser' ? null : findColour(hand.color ?? '');
+      const colour = tool === 'eraser' ? null : findColour(hand.colour ?? '');
       if (colour !== undefined) paintCells(cells, colour);
     },
     end: endStroke,
@@ -117,7 +117,7 @@ export function startPreviewEdit(): void {
   onPress('phEditClose', closeTools);
   onPress('phEditPicker', () => switchTool('picker'));
   onPress('phEditEraser', () => switchTool('eraser'));
-  onPress('phEditBrush', () => (hand.color ? switchTool('brush') : chooseBrushColour()));
+  onPress('phEditBrush', () => (hand.colour ? switchTool('brush') : chooseBrushColour()));
   onPress('phEditUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
   onPress('phBrushColorBtn', chooseBrushColour);
 }

@@ -138,13 +138,13 @@ export function openingState(
   stored: ProjectorCalibration,
 ): Omit<ProjectorPageState, 'connected'> {
   const [panX, panY] = placeOnBoard(cols, rows, boardSize, anchorPos);
-  const colors = [...colorMap.values()].map(({ hex, name, count }) => ({ hex, code: name || hex, count }));
+  const colours = [...colorMap.values()].map(({ hex, name, count }) => ({ hex, code: name || hex, count }));
   return {
     showMenu: false,
     showTips: false,
     tipsInput: '',
     activePanel: null,
-    colours: sortColours(colors, 'cur'),
+    colours: sortColours(colours, 'cur'),
     sortMode: 'cur',
     litIndex: -1,
     totalCount: beadTotal(colorMap),

@@ -3,8 +3,8 @@ import { drawnPicture, eventually, openApp } from '../shell/testing.ts';
 import type { RecognitionResult } from './answer.ts';
 
 const CODES = ['A1', 'A1', 'B2', null];
-const COLORS = { a: '#FAF4C8', b: '#5DE035', '.': '#FFFFFF' };
-const picture = URL.createObjectURL(await drawnPicture(['aab.'], 24, COLORS));
+const COLOURS = { a: '#FAF4C8', b: '#5DE035', '.': '#FFFFFF' };
+const picture = URL.createObjectURL(await drawnPicture(['aab.'], 24, COLOURS));
 const READ: RecognitionResult = {
   ok: true,
   cols: 4,

@@ -27,12 +27,16 @@ export const stepperRow = (
   <div class="row" role="group" aria-label=${text}>${text}${stepper(value, step, id)}</div>`;
 
 /** Colours to choose from. */
-export const dots = (colors: string[], chosen: string, pick: (color: string) => void): TemplateResult => html`
+export const dots = (
+  colours: string[],
+  chosen: string,
+  pick: (colour: string) => void,
+): TemplateResult => html`
   <div class="dots">
-    ${colors.map(
-      (color) => html`
-        <button class=${color === chosen ? 'on' : ''} aria-label=${color} @click=${() => pick(color)}>
-          <span class="bead full" style=${`--c:${color}`}></span>
+    ${colours.map(
+      (colour) => html`
+        <button class=${colour === chosen ? 'on' : ''} aria-label=${colour} @click=${() => pick(colour)}>
+          <span class="bead full" style=${`--c:${colour}`}></span>
         </button>`,
     )}
   </div>`;

@@ -95,7 +95,7 @@ export interface Services {
   openDepot(): void;
   openBeadPlan(): void;
   /** Compares a list of colours that came without a pattern with the stock. */
-  openBeadList(colors: ColorMap): void;
+  openBeadList(colours: ColorMap): void;
 
   // Profile and community
   refreshMyPage(): void;

@@ -34,19 +34,19 @@ export function inPage(app: Window & typeof globalThis) {
 /** Waits until `check` no longer throws: at once on an idle computer, much later on a busy one. */
 export const eventually = <Result>(check: () => Result) => vi.waitFor(check, 20_000);
 
-const COLORS = { r: '#FF0000', y: '#FFDD00', b: '#0000FF', k: '#000000', w: '#FFFFFF' };
+const COLOURS = { r: '#FF0000', y: '#FFDD00', b: '#0000FF', k: '#000000', w: '#FFFFFF' };
 
 /** A picture file of plain squares, one character each, drawn `scale` pixels wide. */
 export async function drawnPicture(
   rows: string[],
   scale: number,
-  colors: Record<string, string> = COLORS,
+  colours: Record<string, string> = COLOURS,
 ): Promise<File> {
   const canvas = new OffscreenCanvas(rows[0].length * scale, rows.length * scale);
   const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D;
   rows.forEach((row, y) => {
     [...row].forEach((square, x) => {
-      context.fillStyle = colors[square] ?? 'transparent';
+      context.fillStyle = colours[square] ?? 'transparent';
       context.fillRect(x * scale, y * scale, scale, scale);
     });
   });

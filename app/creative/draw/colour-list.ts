@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { editor, type FlatKind } from '../../canvas/state.ts';
-import { shortColorLabel } from '../four-colours.ts';
+import { shortColourLabel } from '../four-colours.ts';
 import { CRAYONS, isLight, type Paint, paintName, STANDARD_PAINTS } from '../paints.ts';
 
 export interface SlotColour extends Paint {
@@ -22,7 +22,7 @@ export function listColours(look: FlatKind): SlotColour[] {
 const nameOf = (look: FlatKind, hex: string): string =>
   look === 'fill'
     ? (paintName(STANDARD_PAINTS, hex) ?? '')
-    : (paintName(CRAYONS, hex) ?? shortColorLabel(hex));
+    : (paintName(CRAYONS, hex) ?? shortColourLabel(hex));
 
 export const paintClass = (hex: string, isOn: boolean): string =>
   ['paint', isLight(hex) ? 'light' : '', isOn ? 'on' : ''].join(' ').trim();

@@ -2,7 +2,7 @@ import { html, render } from 'lit-html';
 import { pickColour } from '../../canvas/colour-picker.ts';
 import { editor, type Look } from '../../canvas/state.ts';
 import { byId, onPress } from '../../shell/dom.ts';
-import { REPLACEMENTS, shortColorLabel } from '../four-colours.ts';
+import { REPLACEMENTS, shortColourLabel } from '../four-colours.ts';
 import { pickFilterPicture } from './load.ts';
 import { replaceColour, selectColour, swapMiddleColours, switchLook } from './look.ts';
 
@@ -34,7 +34,7 @@ function paletteItem(hex: string, slot: number) {
   return html`
     <div class=${isSelected ? 'on' : ''}>
       <button @click=${() => selectColour('fourcolor', isSelected ? null : slot)}>
-        <span class="bead full" style=${`--c:${hex}`}></span>${shortColorLabel(hex)}
+        <span class="bead full" style=${`--c:${hex}`}></span>${shortColourLabel(hex)}
       </button>
       <button title="替换颜色" @click=${replace}><i class="ico ico-replace">🔄</i></button>
     </div>`;

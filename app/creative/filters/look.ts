@@ -1,7 +1,7 @@
 import type { Rgb } from '../../../lane/colour/lab.ts';
 import { hexToRgb, rgbToHex } from '../../../lane/colour/lab.ts';
 import { takeCanvas } from '../../canvas/show.ts';
-import { editor, type FilterPicture, type FlatKind, FOUR_COLORS, type Look } from '../../canvas/state.ts';
+import { editor, type FilterPicture, type FlatKind, FOUR_COLOURS, type Look } from '../../canvas/state.ts';
 import { assign } from '../../shell/assign.ts';
 import { assignPaints } from '../paints.ts';
 import { type ClusterSettings, NO_SLOT, pixelsThere } from './cluster.ts';
@@ -142,7 +142,7 @@ export function swapMiddleColours(): Promise<boolean> {
 }
 
 function resetFourColours(): void {
-  editor.flats.fourcolor = { slots: null, colours: [...FOUR_COLORS], selected: null };
+  editor.flats.fourcolor = { slots: null, colours: [...FOUR_COLOURS], selected: null };
 }
 
 /** Loads another photo, or none, and forgets what was made of the last one. */

@@ -56,8 +56,8 @@ export function openBeadPlan(): void {
   showPlan(null);
 }
 
-function showPlan(colors: ColorMap | null): void {
-  list = colors;
+function showPlan(colours: ColorMap | null): void {
+  list = colours;
   byId('bcFoot', HTMLElement).hidden = list !== null;
   openLayer('bcPage');
   refresh();
@@ -77,12 +77,12 @@ export function leaveBeadPlan(): void {
 
 function refresh(): void {
   const pattern = list ? null : patternToBead();
-  const colors = list ?? pattern?.colorMap;
-  if (!colors) return;
+  const colours = list ?? pattern?.colorMap;
+  if (!colours) return;
   const reading = readDepot();
   const warehouse = activeWarehouse(reading.store);
   const stock = (beadId: string) => (warehouse ? onHand(warehouse, beadId) : 0);
-  const plan = buildBeadPlan(colors, stock);
+  const plan = buildBeadPlan(colours, stock);
   const replace = (row: PlanRow) => openReplaceSheet(row, stock, refresh);
   showStockState(plan);
   render(planPage(pattern, plan, reading, replace), byId('bcPlan', HTMLElement));

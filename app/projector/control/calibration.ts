@@ -18,7 +18,7 @@ import { keepOnBoard } from './pan.ts';
 import { changed, page, sendSettings } from './projection.ts';
 
 const SQUARE_BOARDS = [52, 78, 104, 120];
-const PATTERN_COLORS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];
+const PATTERN_COLOURS = ['#34c759', '#ff3b30', '#ffcc00', '#007aff', '#ffffff', '#ff2d92'];
 const CORNERS = ['左上', '右上', '左下', '右下'];
 const CLOCKWISE = [0, 1, 3, 2];
 
@@ -128,7 +128,7 @@ export function calibrationPanel(finish: () => void): TemplateResult {
         ${chip('对角', calib.pattern === 'diag', () => adjust({ pattern: 'diag' }))}
         ${chip('交错', calib.pattern === 'stagger', () => adjust({ pattern: 'stagger' }))}
       </div>
-      ${dots(PATTERN_COLORS, calib.patternColor, (patternColor) => adjust({ patternColor }))}
+      ${dots(PATTERN_COLOURS, calib.patternColor, (patternColor) => adjust({ patternColor }))}
       ${switchRow('散布校验点（看散点是否都落在豆钉上）', calib.scatter, () => adjust({ scatter: !calib.scatter }))}
     </div>
     <button class="btn go" @click=${finish}>完成，开始拼豆</button>`;

@@ -50,10 +50,10 @@ function onSort(mode: SortMode): void {
 /** Three beads on one thread: the one before, the one that shines, the one after. */
 export function quickBar(): TemplateResult {
   const { lit, before, after } = litColours(page);
-  const side = (name: string, color: ColourStep | undefined, step: () => void) => html`
+  const side = (name: string, colour: ColourStep | undefined, step: () => void) => html`
     <button class="side" @click=${step}>
-      ${color && html`<span class="bead" style=${beadColour(color.hex)}></span>`}
-      <span>${name} ${color && html`<b>${color.code}</b>`}</span>
+      ${colour && html`<span class="bead" style=${beadColour(colour.hex)}></span>`}
+      <span>${name} ${colour && html`<b>${colour.code}</b>`}</span>
     </button>`;
   const shining = lit
     ? html`<span class="bead" style=${beadColour(lit.hex)}></span>`

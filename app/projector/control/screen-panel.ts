@@ -21,8 +21,8 @@ type KeysOf<Value> = {
 const toggle = (text: string, key: KeysOf<boolean>) =>
   switchRow(text, page.screen[key], () => setScreen(key, !page.screen[key]));
 
-const colors = (key: 'customColor' | 'bgColor' | 'gridColor' | 'auxColor' | 'customHlColor') =>
-  dots(PRESETS, page.screen[key], (color) => setScreen(key, color));
+const colours = (key: 'customColor' | 'bgColor' | 'gridColor' | 'auxColor' | 'customHlColor') =>
+  dots(PRESETS, page.screen[key], (colour) => setScreen(key, colour));
 
 const lineWidth = (text: string, key: 'gridWidth' | 'auxWidth') =>
   stepperRow(text, page.screen[key], (direction) => {
@@ -48,7 +48,7 @@ export function screenPanel(): TemplateResult {
     <div class="body">
       <h3 class="section">投影颜色</h3>
       <div class="chips">${mode('orig', '原色')}${mode('white', '纯白')}${mode('custom', '自定义')}</div>
-      ${screen.colorMode === 'custom' ? colors('customColor') : ''}
+      ${screen.colorMode === 'custom' ? colours('customColor') : ''}
 
       <h3 class="section">旋转${stepper(`${screen.rotate}°`, turnPattern)}</h3>
 
@@ -56,11 +56,11 @@ export function screenPanel(): TemplateResult {
       ${toggle('左右镜像', 'mirror')}
 
       <h3 class="section">背景色</h3>
-      ${colors('bgColor')}
+      ${colours('bgColor')}
 
       <h3 class="section">网格线</h3>
       ${toggle('显示网格线', 'gridOn')}
-      ${screen.gridOn ? html`${colors('gridColor')}${lineWidth('网格线宽', 'gridWidth')}` : ''}
+      ${screen.gridOn ? html`${colours('gridColor')}${lineWidth('网格线宽', 'gridWidth')}` : ''}
 
       <h3 class="section">辅助网格</h3>
       ${toggle('辅助网格', 'auxGridOn')}
@@ -77,7 +77,7 @@ export function screenPanel(): TemplateResult {
       ${screen.legendOn ? legend() : ''}
       ${toggle('相对高亮', 'relativeHl')}
       ${toggle('自定义高亮色', 'customHlOn')}
-      ${screen.customHlOn ? colors('customHlColor') : ''}
+      ${screen.customHlOn ? colours('customHlColor') : ''}
     </div>`;
 }
 
@@ -86,7 +86,7 @@ function auxGrid(): TemplateResult {
   return html`
     ${stepperRow('网格间隔', page.screen.auxGap, stepGap)}
     ${lineWidth('线宽', 'auxWidth')}
-    ${colors('auxColor')}`;
+    ${colours('auxColor')}`;
 }
 
 const legend = (): TemplateResult => html`

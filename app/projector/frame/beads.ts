@@ -27,9 +27,9 @@ export function drawImageLayer(
       if (!hex) continue;
       const [column, row] = place(x + 0.5, y + 0.5).map(Math.floor);
       if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
-      const color = paint(hex);
-      const cells = beads.get(color) ?? [];
-      if (!cells.length) beads.set(color, cells);
+      const colour = paint(hex);
+      const cells = beads.get(colour) ?? [];
+      if (!cells.length) beads.set(colour, cells);
       cells.push([column, row]);
     }
   }
@@ -39,8 +39,8 @@ export function drawImageLayer(
   traceQuad(context, board, WHOLE_BOARD);
   context.clip();
   const hollow = page.screen.innerHollow / 100;
-  for (const [color, cells] of beads) {
-    context.fillStyle = color;
+  for (const [colour, cells] of beads) {
+    context.fillStyle = colour;
     fillBeads(context, board, page.screen, cells);
     context.fillStyle = page.screen.bgColor;
     if (hollow > 0) fillBeads(context, board, page.screen, cells, hollow);

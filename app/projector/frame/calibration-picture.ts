@@ -48,8 +48,8 @@ function drawLattice(context: CanvasRenderingContext2D, board: Board): void {
   for (let j = 0; j <= rows; j++) strokeLine(context, board, [0, j / rows], [1, j / rows]);
 }
 
-function drawDiagonals(context: CanvasRenderingContext2D, board: Board, color: string): void {
-  context.strokeStyle = color;
+function drawDiagonals(context: CanvasRenderingContext2D, board: Board, colour: string): void {
+  context.strokeStyle = colour;
   context.lineWidth = 3;
   strokeLine(context, board, [0, 0], [1, 1]);
   strokeLine(context, board, [1, 0], [0, 1]);

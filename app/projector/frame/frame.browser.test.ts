@@ -7,13 +7,13 @@ import { renderFrame } from './render.ts';
 import { staggerBlocks } from './stagger-blocks.ts';
 import { calibratedBoard, solveUnitToQuad, warpPoint } from './warp.ts';
 
-const COLORS: Record<string, string> = { r: '#FF0000', g: '#00FF00', b: '#0000FF' };
+const COLOURS: Record<string, string> = { r: '#FF0000', g: '#00FF00', b: '#0000FF' };
 
 function sessionOf(rows: string[], boardSize: number): BeadingSession {
   const colorMap: BeadingSession['colorMap'] = new Map();
   const pixelGrid = rows.map((row) =>
     [...row].map((letter) => {
-      const hex = COLORS[letter];
+      const hex = COLOURS[letter];
       if (!hex) return null;
       colorMap.set(hex, { hex, name: letter, count: (colorMap.get(hex)?.count ?? 0) + 1 });
       return hex;

@@ -4,7 +4,7 @@ import { FRAME_H } from './geometry.ts';
 const SOFT_WHITE = 'rgba(255,255,255,0.85)';
 const COUNT_WHITE = 'rgba(255,255,255,0.72)';
 const SIDE_WHITE = 'rgba(255,255,255,0.6)';
-const BOLD = { color: '#ffffff', weight: 'bold' } as const;
+const BOLD = { colour: '#ffffff', weight: 'bold' } as const;
 
 const MIDDLE = FRAME_H / 2;
 
@@ -39,7 +39,7 @@ export function drawLegend(
   if (lit) drawColour(column, lit);
   else drawAllLit(column);
   const count = lit?.count ?? page.totalCount;
-  write(column, `共 ${count} 颗`, MIDDLE + 44 * k, { color: COUNT_WHITE, size: pixels(11 * k, 8) });
+  write(column, `共 ${count} 颗`, MIDDLE + 44 * k, { colour: COUNT_WHITE, size: pixels(11 * k, 8) });
   if (before) drawNeighbour(column, before, '上一个', MIDDLE - 96 * k);
   if (after) drawNeighbour(column, after, '下一个', MIDDLE + 92 * k);
   context.restore();
@@ -79,7 +79,7 @@ function drawNeighbour(column: Column, { hex, code }: ColourStep, label: string,
   const { k } = column;
   const radius = pixels(9 * k, 4);
   fillDisc(column, y, radius, hex);
-  write(column, `${label} ${code}`, y + radius + 10 * k, { color: SIDE_WHITE, size: pixels(10 * k, 8) });
+  write(column, `${label} ${code}`, y + radius + 10 * k, { colour: SIDE_WHITE, size: pixels(10 * k, 8) });
 }
 
 function traceDisc({ context, left, width }: Column, y: number, radius: number): void {
@@ -87,9 +87,9 @@ function traceDisc({ context, left, width }: Column, y: number, radius: number):
   context.arc(left + width / 2, y, radius, 0, 2 * Math.PI);
 }
 
-function fillDisc(column: Column, y: number, radius: number, color: string): void {
+function fillDisc(column: Column, y: number, radius: number, colour: string): void {
   traceDisc(column, y, radius);
-  column.context.fillStyle = color;
+  column.context.fillStyle = colour;
   column.context.fill();
 }
 
@@ -97,9 +97,9 @@ function write(
   { context, left, width }: Column,
   text: string,
   y: number,
-  { color, size, weight = 'normal' }: { color: string; size: number; weight?: string },
+  { colour, size, weight = 'normal' }: { colour: string; size: number; weight?: string },
 ): void {
-  context.fillStyle = color;
+  context.fillStyle = colour;
   context.font = `${weight} ${size}px sans-serif`;
   context.fillText(text, left + width / 2, y, width - 8);
 }

@@ -16,12 +16,12 @@ export function drawGridLines(
   if (screen.auxGridOn && !board.warped)
     drawEvery(Math.max(2, Math.trunc(screen.auxGap)), screen.auxColor, screen.auxWidth);
 
-  function drawEvery(gap: number, color: string, wanted: number): void {
+  function drawEvery(gap: number, colour: string, wanted: number): void {
     const { cols, rows } = pattern;
     const draw = board.warped ? drawWarped : drawBar;
     context.globalAlpha = wanted < 1 ? Math.max(0.3, wanted) : 1; // a line thinner than a pixel is a paler one
-    context.fillStyle = color;
-    context.strokeStyle = color;
+    context.fillStyle = colour;
+    context.strokeStyle = colour;
     context.lineWidth = Math.max(1, Math.round(wanted));
     for (const x of edges(cols, gap)) draw(context, board, place(x, 0), place(x, rows));
     for (const y of edges(rows, gap)) draw(context, board, place(0, y), place(cols, y));

@@ -7,7 +7,7 @@ const SHAPES = ['### .#.', '#. #. ##', '.## ##.', '## ##', '####'].map((shape) =
     .split(' ')
     .flatMap((row, down) => [...row].flatMap((peg, right) => (peg === '#' ? [[right, down]] : []))),
 );
-const COLORS = '#34c759 #ff9500 #007aff #ff2d55 #af52de #ffcc00 #5ac8fa #ff3b30 #30b0c0 #8e8e93'.split(' ');
+const COLOURS = '#34c759 #ff9500 #007aff #ff2d55 #af52de #ffcc00 #5ac8fa #ff3b30 #30b0c0 #8e8e93'.split(' ');
 /** Corners, middles of the edges, and the centre. */
 const MARKS = [0, 0.5, 1].flatMap((v) => [0, 0.5, 1].map((u) => [u, v] as const));
 const ZONES = 9;
@@ -18,30 +18,30 @@ export interface Block {
   column: number;
   row: number;
   shape: number;
-  color: string;
+  colour: string;
 }
 
 /** Blocks of four pegs at fixed marks and scattered between them: neighbours that are easy to tell apart on the board. */
-export function drawStaggerBlocks(context: CanvasRenderingContext2D, board: Board, color: string): void {
+export function drawStaggerBlocks(context: CanvasRenderingContext2D, board: Board, colour: string): void {
   const outline = Math.max(1, Math.round(board.cell * 0.14));
-  for (const block of staggerBlocks(board.cols, board.rows, color)) {
+  for (const block of staggerBlocks(board.cols, board.rows, colour)) {
     for (const [right, down] of SHAPES[block.shape]) {
       const column = block.column + right - 1;
       const row = block.row + down;
       if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
       const quad = cellQuad(board, column, row);
-      fillQuad(context, board, quad, block.color);
+      fillQuad(context, board, quad, block.colour);
       strokeQuad(context, board, quad, '#ffffff', outline);
     }
   }
 }
 
-export function staggerBlocks(cols: number, rows: number, color: string): Block[] {
+export function staggerBlocks(cols: number, rows: number, colour: string): Block[] {
   const anchor = (u: number, v: number) => ({
     column: Math.round(u * (cols - 1)),
     row: Math.round(v * (rows - 1)),
   });
-  const blocks: Block[] = MARKS.map(([u, v], i) => ({ ...anchor(u, v), shape: i % SHAPES.length, color }));
+  const blocks: Block[] = MARKS.map(([u, v], i) => ({ ...anchor(u, v), shape: i % SHAPES.length, colour }));
 
   const random = sameEveryTime();
   const placed: (readonly [number, number])[] = [...MARKS];
@@ -53,7 +53,7 @@ export function staggerBlocks(cols: number, rows: number, color: string): Block[
       if (!point) continue;
       placed.push(point);
       const shape = Math.floor(random() * SHAPES.length);
-      blocks.push({ ...anchor(...point), shape, color: COLORS[Math.floor(random() * COLORS.length)] });
+      blocks.push({ ...anchor(...point), shape, colour: COLOURS[Math.floor(random() * COLOURS.length)] });
     }
   }
   return blocks;

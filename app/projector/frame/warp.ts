@@ -68,11 +68,11 @@ export function fillQuad(
   context: CanvasRenderingContext2D,
   board: Board,
   quad: BoardQuad,
-  color: string,
+  colour: string,
 ): void {
   context.beginPath();
   traceQuad(context, board, quad);
-  context.fillStyle = color;
+  context.fillStyle = colour;
   context.fill();
 }
 
@@ -80,12 +80,12 @@ export function strokeQuad(
   context: CanvasRenderingContext2D,
   board: Board,
   quad: BoardQuad,
-  color: string,
+  colour: string,
   width: number,
 ): void {
   context.beginPath();
   traceQuad(context, board, quad);
-  context.strokeStyle = color;
+  context.strokeStyle = colour;
   context.lineWidth = width;
   context.stroke();
 }

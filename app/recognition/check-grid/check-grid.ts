@@ -39,11 +39,11 @@ export function openCheckGrid(result: RecognitionResult, wasApplied: boolean): v
 
 function infoText(result: RecognitionResult): string {
   const { cols, rows, filled = 0, legend, sizeDoubted } = result;
-  const colors = Object.keys(legend ?? {}).length;
+  const colours = Object.keys(legend ?? {}).length;
   const pending = pendingCells(result);
   return [
     `${cols}×${rows} 网格 · 填充 ${filled} 格`,
-    colors > 0 && `${colors} 色`,
+    colours > 0 && `${colours} 色`,
     pending > 0 && `有 ${pending} 格待判`,
     sizeDoubted && '行列数没把握，请核对四边',
   ]

@@ -39,21 +39,21 @@ function show(): void {
 }
 
 /** The palette by the first character of its codes, letters in order. */
-function coloursByLetter(): { letter: string; colors: PaletteEntry[] }[] {
+function coloursByLetter(): { letter: string; colours: PaletteEntry[] }[] {
   return [...groupBy(MARD_PALETTE, ({ name }) => name[0] ?? '?')]
     .sort(([one], [other]) => (one < other ? -1 : 1))
-    .map(([letter, colors]) => ({ letter, colors }));
+    .map(([letter, colours]) => ({ letter, colours }));
 }
 
 const cell = (bead: Bead) => html`
   <button @click=${() => pick(bead)}><span class="bead" style=${beadColour(bead.hex)}></span>${bead.name}</button>`;
 
 function mainLayer() {
-  const letterRow = ({ letter, colors }: { letter: string; colors: PaletteEntry[] }) => html`
+  const letterRow = ({ letter, colours }: { letter: string; colours: PaletteEntry[] }) => html`
     <button class="row" @click=${() => openLetter(letter)}>
       <b>${letter}</b>
-      ${colors.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${beadColour(hex)}></span>`)}
-      <span class="soft num end">${colors.length}</span><i class="ico ico-next">›</i>
+      ${colours.slice(0, 5).map(({ hex }) => html`<span class="bead" style=${beadColour(hex)}></span>`)}
+      <span class="soft num end">${colours.length}</span><i class="ico ico-next">›</i>
     </button>`;
   return html`
     <p id="ccAssignBrand" class="soft">MARD（${MARD_PALETTE.length}色）</p>
@@ -63,13 +63,13 @@ function mainLayer() {
 }
 
 function letterLayer(letter: string) {
-  const colors = coloursByLetter().find((group) => group.letter === letter)?.colors ?? [];
+  const colours = coloursByLetter().find((group) => group.letter === letter)?.colours ?? [];
   return html`
     <div class="section">
       <button id="ccAssignLetterBack" class="back" @click=${() => openLetter('')}><i class="ico ico-back">← </i>返回</button>
-      ${letter} 系列（${colors.length}色）
+      ${letter} 系列（${colours.length}色）
     </div>
-    <div id="ccAssignLetterGrid" class="swatches all">${colors.map(cell)}</div>`;
+    <div id="ccAssignLetterGrid" class="swatches all">${colours.map(cell)}</div>`;
 }
 
 function searchLayer(wanted: string) {

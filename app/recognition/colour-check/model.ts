@@ -59,14 +59,14 @@ export function infoText(
   expected: ReadonlyMap<string, number>,
   unverified: ReadonlySet<string>,
 ): string {
-  const colors = buckets.filter(({ key }) => key !== BLANK && key !== UNREAD);
-  const beads = colors.reduce((sum, { count }) => sum + count, 0);
+  const colours = buckets.filter(({ key }) => key !== BLANK && key !== UNREAD);
+  const beads = colours.reduce((sum, { count }) => sum + count, 0);
   const unread = buckets.find(({ key }) => key === UNREAD)?.count ?? 0;
-  const head = `${colors.length} 色 · ${beads} 颗`;
+  const head = `${colours.length} 色 · ${beads} 颗`;
   const pending = unread > 0 ? ` · ${unread} 格读不出，请在「?」桶对着原图手动判定` : '';
   if (expected.size === 0) return `${head}${pending}（此图无图例，请对照原图人工核对）`;
   const differing = buckets.filter(({ tone }) => tone === 'diff').length;
-  const uncounted = colors.filter(({ key, count }) => count > 0 && unverified.has(key)).length;
+  const uncounted = colours.filter(({ key, count }) => count > 0 && unverified.has(key)).length;
   const verdict = differing > 0 ? `，${differing} 色有差异请核对` : '，已对部分全部一致';
   const rest = uncounted > 0 ? `，${uncounted} 色图例数量未读出只显颗数` : '';
   return `${head}${pending} · 已对图例${verdict}${rest}`;

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { drag, drawnPicture, eventually, inPage, openApp, touch } from '../../shell/testing.ts';
 
-const COLORS = { a: '#FF0000', b: '#0000FF' };
+const COLOURS = { a: '#FF0000', b: '#0000FF' };
 const rows = Array.from({ length: 20 }, (_, y) => (y % 2 ? 'ab' : 'ba').repeat(10));
-const chart = URL.createObjectURL(await drawnPicture(rows, 30, COLORS));
+const chart = URL.createObjectURL(await drawnPicture(rows, 30, COLOURS));
 
 let app: Window & typeof globalThis;
 let page: ReturnType<typeof inPage>;
