@@ -120,7 +120,7 @@ function moreSheet(guide: BeadingGuide): TemplateResult {
       })}
       ${item('ico-save', '保存当前图纸状态', saveProgress)}
       ${item('ico-rotate', '重来（清空进度/标记/计时）', restart)}
-      ${item('ico-move', guide.locked ? '解锁画布' : '锁定画布', () => change(() => (guide.locked = !guide.locked)), 'bdMoreLock')}
+      ${item('ico-lock', guide.locked ? '解锁画布' : '锁定画布', () => change(() => (guide.locked = !guide.locked)), 'bdMoreLock')}
       ${item('ico-check', '提前结束拼豆', () => {
         if (confirm('提前结束拼豆？将展示完成摘要')) showSummary();
       })}
