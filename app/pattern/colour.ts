@@ -84,7 +84,7 @@ export function luma(red: number, green: number, blue: number): number {
 /** Whether dark marks read better on a colour than light ones. */
 export const isBright = (hex: string, from = 150): boolean => luma(...hexToRgb(hex)) > from;
 
-export const DARK_INK = '#1f2328';
+const DARK_INK = '#1f2328';
 
 /** The colour of print that reads on a bead. */
 export const inkOn = (hex: string, brightFrom?: number): string =>

@@ -98,7 +98,7 @@ function readCode(code: string) {
   };
 }
 
-export async function onCodeRead(raw: string): Promise<void> {
+async function onCodeRead(raw: string): Promise<void> {
   const code = String(raw ?? '');
   const { notifyUrl, frameUrl, token } = readCode(code);
   if (!notifyUrl || !frameUrl) {
@@ -125,7 +125,7 @@ export async function onCodeRead(raw: string): Promise<void> {
   if (openPage || proceed || general) myToast(CONNECTION_FAILED);
 }
 
-export function onScanCancelled(): void {
+function onScanCancelled(): void {
   if (isProjectionPending || pendingProceed) myToast('已取消扫码');
   stopWaiting();
 }

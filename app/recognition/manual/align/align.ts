@@ -49,7 +49,7 @@ export function reopenAlign(): void {
   refresh();
 }
 
-export function closeAlign(): void {
+function closeAlign(): void {
   closeLayer('maPage');
 }
 
