@@ -1,5 +1,6 @@
 import { beadTotal } from '../pattern/counts.ts';
-import { cellUnit, drawPhotoPattern, drawPixelPicture, showsPicture } from '../pattern/draw-pattern.ts';
+import { cellUnit, drawPixelPicture, showsPicture } from '../pattern/draw-over-picture.ts';
+import { drawPhotoPattern } from '../pattern/draw-pattern.ts';
 import type { PixelData, SampledColor } from '../pattern/types.ts';
 import { setBodyState } from '../shell/body-state.ts';
 import { byId, findById, onPress } from '../shell/dom.ts';

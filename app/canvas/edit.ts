@@ -1,4 +1,4 @@
-import { paintCell } from '../pattern/draw-pattern.ts';
+import { paintCell } from '../pattern/draw-over-picture.ts';
 import { setCell } from '../pattern/edit.ts';
 import type { Bead, Cell, PixelData } from '../pattern/types.ts';
 import { patternCanvas, showRecolouring, updateStats } from './canvas.ts';

@@ -1,6 +1,7 @@
 import { beadingRun } from '../canvas/beading-run.ts';
 import type { BeadingProgress, BeadingSession } from '../pattern/beading.ts';
-import { drawBeads, strokeGrid } from '../pattern/draw-pattern.ts';
+import { drawBeads } from '../pattern/draw-beads.ts';
+import { strokeGrid } from '../pattern/draw-pattern.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { myToast } from '../shell/feedback.ts';
 import { encodePicture, readableCanvas } from '../shell/picture.ts';

@@ -1,5 +1,5 @@
 import { countBead, uncountBead } from './counts.ts';
-import { cellKey } from './draw-pattern.ts';
+import { cellKey } from './draw-over-picture.ts';
 import type { Bead, PixelData } from './types.ts';
 
 /**

@@ -1,6 +1,6 @@
 import { assign } from '../shell/assign.ts';
 import { readableCanvas } from '../shell/picture.ts';
-import { drawBeads } from './draw-pattern.ts';
+import { drawBeads } from './draw-beads.ts';
 import type { Bead, Cell, PixelData } from './types.ts';
 
 /** Below this many layout pixels a cell, beads are drawn as squares. */

@@ -1,4 +1,4 @@
-import { drawBeads } from '../../pattern/draw-pattern.ts';
+import { drawBeads } from '../../pattern/draw-beads.ts';
 import type { PixelData } from '../../pattern/types.ts';
 import { clamp } from '../../shell/clamp.ts';
 import { encodePicture, readableCanvas } from '../../shell/picture.ts';
