@@ -129,11 +129,13 @@ const isTensOff = (counted: GridGeometry, found: GridGeometry): boolean =>
   });
 
 /**
- * Rulers that only tell where the grid begins bear nothing out; photographed ones that tell no whole axis were misread, and
- * so were those that don't tell both where all else agrees.
+ * Rulers that only tell where the grid begins bear nothing out; photographed ones that tell neither its first cell nor a
+ * whole axis were misread, and so were those that don't tell both axes where all else agrees.
  */
-const isSilent = ({ loc, tells }: RulerSize, found: GridGeometry, isPhoto: boolean): boolean =>
-  loc === found || (isPhoto && found.isAgreed) ? !(tells.X && tells.Y) : isPhoto && !(tells.X || tells.Y);
+const isSilent = ({ loc, begins, tells }: RulerSize, found: GridGeometry, isPhoto: boolean): boolean =>
+  loc === found || (isPhoto && found.isAgreed)
+    ? !(tells.X && tells.Y)
+    : isPhoto && !(tells.X || tells.Y || (begins.X && begins.Y));
 
 const asTold = ({ loc, tells }: RulerSize): Claim => ({ loc, isWhole: tells.X && tells.Y });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildFeatures } from './features.ts';
+import { buildFeatures, buildPhotoFeatures } from './features.ts';
 import { paint, WHITE } from './testing.ts';
 
 /** 2 × 1 cells of 20 pixels: a red one in thin black lines, and white paper. The first starts 4 pixels outside. */
@@ -22,4 +22,15 @@ test('a cell is described by its colour, its edges and its place', () => {
   expect(cell(1, 0)).toEqual([1, 1, 1, 1, 0, 0, 1, 1, 1, 0, 0]);
   expect(cell(2, 0)).toEqual(Array(11).fill(0));
   expect(cell(0, 1)).toEqual(Array(11).fill(0));
+});
+
+test('a border that a photograph hides in its middle is still seen', () => {
+  const isHidden = (at: number) => at >= 8 && at <= 12;
+  const photo = paint(20, 20, (x, y) =>
+    (x === 0 && !isHidden(y)) || (y === 0 && !isHidden(x)) ? [0, 0, 0] : WHITE,
+  );
+  const cell = { X: { pitch: 20, origin: 0, count: 1 }, Y: { pitch: 20, origin: 0, count: 1 } };
+  const size = { columns: 1, rows: 1 };
+  expect(buildFeatures(photo, cell, size)[6]).toBe(0);
+  expect(buildPhotoFeatures(photo, cell, size)[6]).toBeGreaterThan(0.5);
 });

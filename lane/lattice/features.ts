@@ -1,12 +1,15 @@
 import { luma601 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import type { AxisCells, Lattice } from './axis.ts';
+import { measureBorders } from './borders.ts';
 
 /** Rows and columns of the canvas that the boundary model reads; a larger lattice can't be judged. */
 export const GR = 160;
 export const GC = 160;
 const CANVAS = { columns: GC, rows: GR };
 export const CHANNELS = 11;
+/** The channel that tells how clear a cell's borders are. */
+const BORDERS = 6;
 /** The channels that tell a cell's place on the lattice, from 0 to 1. */
 const COLUMN = 8;
 const ROW = 9;
@@ -133,7 +136,7 @@ export function buildFeatures(
       cell[3] = luma / 255;
       cell[4] = Math.min(1, (2 * Math.sqrt(Math.max(0, sums[3] / 9 - luma * luma))) / 255);
       cell[5] = Math.min(1, (2 * edgeOf(lights, 0)) / 255);
-      cell[6] = Math.min(1, (2 * Math.max(edgeOf(lights, 1), edgeOf(lights, 2))) / 255);
+      cell[BORDERS] = Math.min(1, (2 * Math.max(edgeOf(lights, 1), edgeOf(lights, 2))) / 255);
       cell[7] = 1;
       cell[COLUMN] = gx / Math.max(1, X.count - 1);
       cell[ROW] = gy / Math.max(1, Y.count - 1);
@@ -141,6 +144,23 @@ export function buildFeatures(
       for (let i = 0; i < CHANNELS; i++) {
         canvas[(i * canvasSize.rows + gy) * canvasSize.columns + gx] = cell[i];
       }
+    }
+  }
+  return canvas;
+}
+
+/**
+ * The same for a photograph. There noise and moiré make any point of a border look printed or not, so that borders are
+ * judged by their whole length.
+ */
+export function buildPhotoFeatures(image: PixelImage, lattice: Lattice, canvasSize = CANVAS): Float32Array {
+  const canvas = buildFeatures(image, lattice, canvasSize);
+  const left = measureBorders(image, lattice, 'X');
+  const upper = measureBorders(image, lattice, 'Y');
+  for (let y = 0; y < lattice.Y.count; y++) {
+    for (let x = 0; x < lattice.X.count; x++) {
+      const clearest = Math.max(left.at(x, y), left.at(x + 1, y), upper.at(y, x), upper.at(y + 1, x));
+      canvas[(BORDERS * canvasSize.rows + y) * canvasSize.columns + x] = Math.min(1, clearest / 255);
     }
   }
   return canvas;

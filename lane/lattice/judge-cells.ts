@@ -4,27 +4,26 @@ import type { PixelImage } from '../image/types.ts';
 import type { Box, Lattice } from './axis.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
-import { buildFeatures } from './features.ts';
+import { buildFeatures, buildPhotoFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import type { TooLarge } from './geometry.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
-import { findMaskBox } from './mask-box.ts';
+import { findMaskBox, type MaskBox } from './mask-box.ts';
 
-export interface JudgedCells {
+export interface JudgedCells extends Pick<MaskBox, 'clearness' | 'furthest'> {
   /** The part of the picture's lattice that was judged. */
   lattice: Lattice;
   /** The cells that belong to the chart. */
   maskBox: Box;
   /** Those that surely have printed lines. */
   printedBox: Box;
-  /** How sure the boundary model is of where the chart begins and ends. */
-  clearness: number;
 }
 
 interface Looked {
   ctx: EngineContext;
   sessions: Pick<ModelSessions, 'bound' | 'gridcrop'>;
-  /** The picture as whoever looks for lines sees it. */
+  image: PixelImage;
+  /** The same as whoever looks for lines sees it; photographs are softened. */
   soft: PixelImage;
 }
 
@@ -34,21 +33,23 @@ export async function judgeCells(
   whole: Lattice,
   isClose = false,
 ): Promise<JudgedCells | TooLarge | null> {
-  const { ctx, sessions, soft } = looked;
+  const { ctx, sessions, image, soft } = looked;
   const lattice = fitCanvas(soft, whole);
-  const features = lattice && buildFeatures(soft, lattice);
+  const describe = soft.rgb === image.rgb ? buildFeatures : buildPhotoFeatures;
+  const features = lattice && describe(soft, lattice);
   const found = features && (await findMaskBox(sessions.bound, features));
   if (features && !found) return null;
   if (found && !isCutOff(whole, lattice, found.box)) {
-    const { box: maskBox } = found;
+    const { box: maskBox, ...sureness } = found;
     trace(ctx, 'BOUND', () => JSON.stringify(maskBox));
     const printedBox = await findPrintedBox(looked, lattice, features, maskBox, isClose);
-    return { lattice, maskBox, printedBox, clearness: found.clearness };
+    return { lattice, maskBox, printedBox, ...sureness };
   }
   const box = sessions.gridcrop && (await findLargeBox(sessions.gridcrop, soft, whole));
   trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
-  return { lattice: whole, maskBox: box, printedBox: box, clearness: 0 };
+  const furthest: Box = { X: [0, whole.X.count - 1], Y: [0, whole.Y.count - 1] };
+  return { lattice: whole, maskBox: box, printedBox: box, clearness: 0, furthest };
 }
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */

@@ -147,7 +147,7 @@ function refit(
 /** Settles where the chart ends on its lattice, and looks at that once more as a whole. */
 async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions): Promise<Located> {
   const { ctx, sessions, image } = search;
-  const { lattice, maskBox, clearness } = judged;
+  const { lattice, maskBox } = judged;
   const chart = {
     ctx,
     cell: sessions.cell,
@@ -155,7 +155,7 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
     isPhoto: !isFlat(search),
     isFitted: search.isFitted === true,
   };
-  const ended = await settleEdges(chart, lattice, likelyBox(ctx, image, judged), clearness);
+  const ended = await settleEdges(chart, lattice, likelyBox(ctx, image, judged), judged);
   const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   // Each of two charts has lines of its own.
   if (part) return locate(ctx, sessions, blankAround(image, lattice, part), opts);
@@ -164,7 +164,7 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
     isSure: (ended.isFramed || (isBorneOut && ended.isWhole)) && pitchLead(ctx.run) >= SURE_PITCH,
-    isAgreed: ended.isCrossed || (isBorneOut && clearness >= RATHER_CLEAR),
+    isAgreed: ended.isCrossed || (isBorneOut && judged.clearness >= RATHER_CLEAR),
     modelled: cutOut(lattice, maskBox),
   };
   return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));

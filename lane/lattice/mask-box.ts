@@ -1,26 +1,40 @@
 import type { ModelSession } from '../core/sessions.ts';
-import type { Box, Span } from './axis.ts';
+import { type Box, copyBox, inward, type PerAxis, SIDES, type Span } from './axis.ts';
 import { CHANNELS, GC, GR } from './features.ts';
 
 /** Cells that the longest row and the longest column of a grid must have: those of an earring. */
 const GRID_MIN = 5;
 /** A weaker row or column still belongs to the grid beside it with this many. */
 const MARGIN_MIN = 15;
+/** The model is sure of rows and columns that it scores so far below 0. */
+const SURELY_OUTSIDE = 4;
 
 export interface MaskBox {
   box: Box;
   /** How clearly each row and column is inside the grid or outside, as the model's score of the least clear one. */
   clearness: number;
+  /** Rows and columns beyond it surely are outside. */
+  furthest: Box;
 }
 
 /** The box of cells that the boundary model takes for the chart's grid, or null. */
 export async function findMaskBox(model: ModelSession, features: Float32Array): Promise<MaskBox | null> {
   const { mask } = await model.run({ feat: { data: features, dims: [1, CHANNELS, GR, GC] } });
   const box = boundaryFromMask(mask.data);
-  return box && { box, clearness: clearnessOf(mask.data) };
+  if (!box) return null;
+  const lines = scoreLines(mask.data);
+  const clearness = Math.min(...lines.X.map(Math.abs), ...lines.Y.map(Math.abs));
+  const furthest = copyBox(box);
+  for (const side of SIDES) {
+    const { axis, end } = side;
+    while (lines[axis][furthest[axis][end] - inward(side)] > -SURELY_OUTSIDE)
+      furthest[axis][end] -= inward(side);
+  }
+  return { box, clearness, furthest };
 }
 
-function clearnessOf(mask: Float32Array): number {
+/** How surely each column and row is inside the grid. */
+function scoreLines(mask: Float32Array): PerAxis<Float32Array> {
   const rows = new Float32Array(GR).fill(Number.NEGATIVE_INFINITY);
   const columns = new Float32Array(GC).fill(Number.NEGATIVE_INFINITY);
   for (const [i, score] of mask.entries()) {
@@ -28,7 +42,7 @@ function clearnessOf(mask: Float32Array): number {
     if (score > rows[row]) rows[row] = score;
     if (score > columns[column]) columns[column] = score;
   }
-  return Math.min(...rows.map(Math.abs), ...columns.map(Math.abs));
+  return { X: columns, Y: rows };
 }
 
 /** The box of a mask on the boundary model's canvas, given as raw scores: above 0 means inside the grid. */

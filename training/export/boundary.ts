@@ -1,7 +1,7 @@
 import { createContext } from '../../lane/core/context.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
 import type { Axis, Lattice } from '../../lane/lattice/axis.ts';
-import { buildFeatures, GC, GR } from '../../lane/lattice/features.ts';
+import { buildFeatures, buildPhotoFeatures, GC, GR } from '../../lane/lattice/features.ts';
 import { coverPicture } from '../../lane/lattice/full-lattice.ts';
 import { gridnetAxis } from '../../lane/lattice/gridnet.ts';
 import { scanAxis } from '../../lane/lattice/scan.ts';
@@ -50,7 +50,8 @@ async function record(chart: Chart): Promise<Uint8Array | null> {
   if (!columns || !rows) return null;
 
   const cells = X.count * Y.count;
-  const feat = buildFeatures(picture, lattice, { columns: X.count, rows: Y.count });
+  const describe = picture === chart.picture ? buildFeatures : buildPhotoFeatures;
+  const feat = describe(picture, lattice, { columns: X.count, rows: Y.count });
   const header = new Uint8Array(Int16Array.from([Y.count, X.count, ...columns, ...rows]).buffer);
   const bytes = new Uint8Array(header.length + SENT.length * cells);
   bytes.set(header);

@@ -24,7 +24,7 @@ const LATTICE = { X: cells(24), Y: cells(20) };
 
 test('a grid goes on over empty cells as far as its faint lines do, but not over a ruler', () => {
   const found: Box = { X: [8, 15], Y: [7, 13] };
-  expect(growOverEmptyCells(page, LATTICE, found, false)).toEqual(GRID);
+  expect(growOverEmptyCells(page, LATTICE, found)).toEqual(GRID);
 });
 
 test('a watermark over some outer empty cells is no ruler', () => {
@@ -33,7 +33,7 @@ test('a watermark over some outer empty cells is no ruler', () => {
     grey(isMark(x, y) ? 150 : x % CELL === 0 || y % CELL === 0 ? 200 : 255),
   );
   const everything: Box = { X: [0, 23], Y: [0, 19] };
-  expect(growOverEmptyCells(sheet, LATTICE, { X: [4, 17], Y: [0, 19] }, false)).toEqual(everything);
+  expect(growOverEmptyCells(sheet, LATTICE, { X: [4, 17], Y: [0, 19] })).toEqual(everything);
 });
 
 test('lines between empty cells may be fainter than the gaps between beads', () => {
@@ -46,7 +46,7 @@ test('lines between empty cells may be fainter than the gaps between beads', () 
     return grey(isLine ? 236 : 240);
   });
   const everything: Box = { X: [0, 17], Y: [0, 15] };
-  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, figure, false)).toEqual(everything);
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, figure)).toEqual(everything);
 });
 
 test('paper beside a grid is cut off where the lines between its empty cells end', () => {
@@ -61,7 +61,7 @@ test('the edge of a key beside bare paper is no line of the grid', () => {
     return grey(isKey ? 60 : isLine ? 150 : 255);
   });
   const grid: Box = { X: [2, 11], Y: [0, 11] };
-  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, grid, false)).toEqual(grid);
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, grid)).toEqual(grid);
 });
 
 test('on a photographed screen a frame ends the grid whose other lines are lost in moiré', () => {
@@ -74,8 +74,13 @@ test('on a photographed screen a frame ends the grid whose other lines are lost 
     return grey((isFrame ? 90 : 200) + moire);
   });
   const found: Box = { X: [5, 18], Y: [5, 14] };
-  expect(growOverEmptyCells(chart, LATTICE, found, true)).toEqual(grid);
-  expect(growOverEmptyCells(chart, LATTICE, grid, true)).toEqual(grid);
+  const everything: Box = { X: [0, 23], Y: [0, 19] };
+  expect(growOverEmptyCells(chart, LATTICE, found, everything)).toEqual(grid);
+  expect(growOverEmptyCells(chart, LATTICE, grid, everything)).toEqual(grid);
+  expect(growOverEmptyCells(chart, LATTICE, found, { ...everything, X: [5, 23] })).toEqual({
+    ...grid,
+    X: [5, 19],
+  });
   expect(keepBordered(chart, LATTICE, { X: [3, 20], Y: [2, 16] }, found)).toEqual(grid);
 });
 
@@ -85,9 +90,10 @@ test('cells drawn as tiles go on like lined ones, also where they were found a l
   const chart = paint(12 * tile, 10 * tile, (x, y) => grey(isGap(x) || isGap(y) ? 255 : 238));
   const beside = (count: number) => ({ pitch: tile, origin: 4, count });
   const found: Box = { X: [3, 8], Y: [3, 6] };
-  const grow = (isScreen: boolean) =>
-    growOverEmptyCells(chart, { X: beside(11), Y: beside(9) }, found, isScreen);
-  expect(grow(false)).toEqual({ X: [0, 10], Y: [0, 8] });
+  const everything: Box = { X: [0, 10], Y: [0, 8] };
+  const grow = (onScreen: Box | null) =>
+    growOverEmptyCells(chart, { X: beside(11), Y: beside(9) }, found, onScreen);
+  expect(grow(null)).toEqual(everything);
   // A photographed screen's moiré looks the same.
-  expect(grow(true)).toEqual(found);
+  expect(grow(everything)).toEqual(found);
 });

@@ -52,17 +52,23 @@ const AS_STRONG = 0.2;
 /**
  * Lets a box out over empty cells, as far as the lines between them run on. Along a whole row even faint ones are seen:
  * laid over one another, its cells show nothing else, neither moiré nor noise. A ruler's cells hold numbers. On a screen
- * photographed by hand moiré may pass for those, so there the border beyond the cells tells more.
+ * photographed by hand moiré may pass for those, so there the border beyond the cells tells more. It may pass for lines,
+ * too: `onScreen` is how far a grid on one can reach at most.
  */
-export function growOverEmptyCells(image: PixelImage, lattice: Lattice, box: Box, isScreen: boolean): Box {
+export function growOverEmptyCells(
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+  onScreen: Box | null = null,
+): Box {
   const grown = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    let last = lookAlong(image, lattice, grown, axis, grown[axis][end], !isScreen);
-    for (;;) {
+    let last = lookAlong(image, lattice, grown, axis, grown[axis][end], !onScreen);
+    while (!onScreen || (grown[axis][end] - onScreen[axis][end]) * inward(side) > 0) {
       const line = grown[axis][end] - inward(side);
-      const next = lookAlong(image, lattice, grown, axis, line, !isScreen);
-      const goesOn = isScreen
+      const next = lookAlong(image, lattice, grown, axis, line, !onScreen);
+      const goesOn = onScreen
         ? goesOnInMoire(image, lattice, grown, side, next)
         : isLinedAndEmpty(next) || goesOnUnderMark(last, next);
       if (!goesOn) break;

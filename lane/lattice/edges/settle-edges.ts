@@ -3,6 +3,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Box, isSameBox, type Lattice, SIDES } from '../axis.ts';
+import type { MaskBox } from '../mask-box.ts';
 import { endAtBeads } from './end-at-beads.ts';
 import { growToFarBeads } from './far-beads.ts';
 import { cutHeadings } from './headings.ts';
@@ -47,7 +48,7 @@ export async function settleEdges(
   { ctx, cell, image, isPhoto, isFitted }: Chart,
   lattice: Lattice,
   box: Box,
-  clearness: number,
+  { clearness, furthest }: Pick<MaskBox, 'clearness' | 'furthest'>,
 ): Promise<Ended> {
   const isClear = clearness >= CLEAR;
   const isScreen = isPhoto && showsStripes(image);
@@ -60,7 +61,8 @@ export async function settleEdges(
   else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box, clearness > 0);
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
-  const grown = await growOut(isWhole ? undefined : cell, image, isScreen, lattice, isClear ? box : ended);
+  const onScreen = isScreen ? furthest : null;
+  const grown = await growOut(isWhole ? undefined : cell, image, onScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
   const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
@@ -95,12 +97,12 @@ const leavesOneCell = ({ w, h }: PixelImage, lattice: Lattice, box: Box): boolea
 async function growOut(
   model: ModelSession | undefined,
   image: PixelImage,
-  isScreen: boolean,
+  onScreen: Box | null,
   lattice: Lattice,
   box: Box,
 ): Promise<Box> {
-  const lined = growOverEmptyCells(image, lattice, box, isScreen);
-  const marked = isScreen ? lined : growOverMarks(image, lattice, lined);
+  const lined = growOverEmptyCells(image, lattice, box, onScreen);
+  const marked = onScreen ? lined : growOverMarks(image, lattice, lined);
   const coded = model ? await growOverCodes(model, image, lattice, marked) : marked;
-  return isSameBox(coded, lined) ? coded : growOut(model, image, isScreen, lattice, coded);
+  return isSameBox(coded, lined) ? coded : growOut(model, image, onScreen, lattice, coded);
 }
