@@ -2,6 +2,7 @@ import { beadTotal } from '../pattern/counts.ts';
 import { cellUnit, drawPixelPicture, showsPicture } from '../pattern/draw-over-picture.ts';
 import { drawPhotoPattern } from '../pattern/draw-pattern.ts';
 import type { PixelData, SampledColor } from '../pattern/types.ts';
+import { assign } from '../shell/assign.ts';
 import { setBodyState } from '../shell/body-state.ts';
 import { byId, findById, onPress } from '../shell/dom.ts';
 import { openLayer } from '../shell/layers.ts';
@@ -56,8 +57,8 @@ function updateSelectedStat(): void {
 
 /** Makes a pattern the current one and draws it, with what a photo shows under its cells. */
 export function setPattern(pattern: PixelData, rawPixelColors: (SampledColor | null)[][] = []): void {
-  editor.currentPixelData = pattern;
-  editor.rawPixelColors = rawPixelColors;
+  const { currentGridSize, activePalette } = editor;
+  assign(editor, { currentPixelData: pattern, rawPixelColors, madeWith: { currentGridSize, activePalette } });
   markChanged({ isWork: false });
   sizeCanvas(pattern);
   showRecolouring();

@@ -14,7 +14,7 @@ import { bandReader, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
 import { openPicture } from './open-picture.ts';
-import { chosenValues, photoInHand, takeBack } from './photo-in-hand.ts';
+import { areChosen, chosenValues, photoInHand, takeBack } from './photo-in-hand.ts';
 import { editor } from './state.ts';
 import { keepStepsOf } from './undo.ts';
 
@@ -50,7 +50,8 @@ async function drawPixelArt(gridSize: number, isNewPicture = false): Promise<voi
   const choices = chosenValues();
   running++;
   try {
-    const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage;
+    // Undo may have brought other choices back.
+    const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage || !areChosen(choices);
     const converted = await convertPhoto(picture, gridSize, isOvertaken);
     if (!converted) return;
     const last = isNewPicture ? null : photoInHand();

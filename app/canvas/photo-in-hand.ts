@@ -14,6 +14,12 @@ export const chosenValues = (): ConversionChoices => ({
   palette: byId(SELECTS.palette, HTMLSelectElement).value,
 });
 
+/** Whether nobody has chosen anything else since. */
+export function areChosen(choices: ConversionChoices): boolean {
+  const { size, brand, palette } = chosenValues();
+  return size === choices.size && brand === choices.brand && palette === choices.palette;
+}
+
 /** Shows choices that were made before, without converting anything. */
 function showChoices(choices: ConversionChoices): void {
   editor.conversion = choices;
@@ -49,37 +55,20 @@ export interface PhotoInHand {
   pattern: PixelData;
   state: Pick<
     typeof editor,
-    | 'rawPixelColors'
-    | 'sourceImage'
-    | 'currentGridSize'
-    | 'activePalette'
-    | 'conversion'
-    | 'version'
-    | 'savedVersion'
+    'rawPixelColors' | 'sourceImage' | 'conversion' | 'madeWith' | 'version' | 'savedVersion'
   >;
 }
 
 export function photoInHand(): PhotoInHand | null {
-  const { currentPixelData: pattern, rawPixelColors, sourceImage, currentGridSize } = editor;
-  const { activePalette, conversion, version, savedVersion } = editor;
+  const { currentPixelData: pattern, rawPixelColors, sourceImage } = editor;
+  const { conversion, madeWith, version, savedVersion } = editor;
   if (!pattern) return null;
-  return {
-    pattern,
-    state: {
-      rawPixelColors,
-      sourceImage,
-      currentGridSize,
-      activePalette,
-      conversion,
-      version,
-      savedVersion,
-    },
-  };
+  return { pattern, state: { rawPixelColors, sourceImage, conversion, madeWith, version, savedVersion } };
 }
 
 /** Takes a photo back from another of its patterns. */
 export function takeBack({ pattern, state }: PhotoInHand): void {
-  assign(editor, state);
+  assign(editor, { ...state, ...state.madeWith });
   showChoices(state.conversion);
   setPatternAgain(pattern);
 }

@@ -59,6 +59,8 @@ export const editor = {
   savedVersion: 0,
   /** What the pattern in hand was converted with. */
   conversion: { size: '32', brand: 'mard', palette: '295' } as ConversionChoices,
+  /** Its size and palette. Those below are already the next pattern's while that is being converted. */
+  madeWith: { currentGridSize: 32, activePalette: MARD_PALETTE as PaletteEntry[] },
   /** The picture from which the pattern is converted again when a setting changes; null when there is none. */
   sourceImage: null as Picture | null,
   rawPixelColors: [] as (SampledColor | null)[][],

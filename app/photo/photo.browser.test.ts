@@ -79,6 +79,17 @@ test('under the finger a cell looks as it does afterwards', async () => {
   }
 });
 
+test('a size that was taken back has no part in the next conversion', async () => {
+  press('[data-pick=size]');
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[0].click();
+  await eventually(() => expect(text('#phStatSize')).toBe('16×16'));
+  press('#phEditUndo');
+  press('[data-pick=brand]');
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[1].click();
+  await eventually(() => expect(rows()[0]?.[0]).toMatch(/^P\d/));
+  expect(text('#phStatSize')).toBe('64×64');
+});
+
 test('sharing exports the drawing that it saved, and nothing when saving fails', async () => {
   const exported = vi.spyOn(app.FileBridge as NonNullable<typeof app.FileBridge>, 'exportToGallery');
   const alerted = vi.spyOn(app, 'alert').mockImplementation(() => {});
