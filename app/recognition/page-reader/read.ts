@@ -3,11 +3,11 @@ import { settleLattice } from '../../../lane/lattice/settle.ts';
 import { readBottomLegend } from './bottom-legend.ts';
 import { brightness, colourOfCell, commonPrints, inkOfCell } from './cells.ts';
 import { type Cluster, clustersOf } from './clusters.ts';
+import { readColourKey } from './colour-key.ts';
 import { mergeRareColours, type NamedCell } from './few-colours.ts';
 import { isLegible, nameOf } from './naming.ts';
 import { chartBead, nearest, type Rgb } from './palette.ts';
 import { luma, type Pixels, type Print, pieceOf } from './print.ts';
-import { readColourKey } from './swatches.ts';
 
 export interface Chart {
   picture: Pixels;
