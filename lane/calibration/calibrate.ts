@@ -1,7 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { hasLinedPaper } from '../lattice/edges/lined-box.ts';
+import { liesOnLines } from '../lattice/edges/on-lines.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
@@ -48,8 +48,6 @@ export async function settleOnCodes(
   if (moved === loc) return loc;
   const { originX, originY, pitchX, pitchY } = loc;
   const codeShift = [(moved.originX - originX) / pitchX, (moved.originY - originY) / pitchY] as const;
-  const settled = hasLinedPaper(image, loc)
-    ? { ...loc, codeMargin: moved.codeMargin ?? 0, codeShift }
-    : moved;
+  const settled = liesOnLines(image, loc) ? { ...loc, codeMargin: moved.codeMargin ?? 0, codeShift } : moved;
   return focusOnCodes(cell, image, settled);
 }

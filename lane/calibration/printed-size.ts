@@ -64,7 +64,9 @@ export async function settleSize(
     trace(ctx, 'PRINTED_SIZE', () => `failed: ${error}`);
   }
   if (likeliest) return likeliest;
-  const isDoubted = isPhoto ? !isAgreedOn(loc) : endsOnBarePaper(image, loc);
+  // Where no lines were found, beads alone don't tell a lattice from one that cuts them in two.
+  const isGuessed = !loc.modelled && !loc.rulerFixed;
+  const isDoubted = isPhoto ? !isAgreedOn(loc) : isGuessed || endsOnBarePaper(image, loc);
   return { loc, isSizeDoubted: isDoubted || ctx.run.title !== null };
 }
 

@@ -1,6 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { hasLinedPaper } from '../lattice/edges/lined-box.ts';
+import { liesOnLines } from '../lattice/edges/on-lines.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
 import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
 import { settleOnCodes } from './calibrate.ts';
@@ -36,18 +36,19 @@ export async function findReadable(
     next !== loc && (await readingClearness(model, image, next)) >= UNREADABLE;
   const closer = await focusOnCodes(model, image, loc);
   // Where a lattice lies on the chart's lines, only the codes may stand beside the middle of their cells.
-  const onCodes =
-    loc.isSure || hasLinedPaper(image, loc) ? await settleOnCodes(model, image, closer) : closer;
+  const onCodes = loc.isSure || liesOnLines(image, loc) ? await settleOnCodes(model, image, closer) : closer;
   if (await isReadable(onCodes)) return null;
   if (isSquare(loc)) {
     // Codes may run out of their cells though these are right.
     const onPrint = await followPrint(model, image, await followPrint(model, image, loc, 'Y'), 'X');
     if (await isReadable(onPrint)) return null;
   }
-  const coarse = joinedInThrees(loc);
-  const least = now < NOTHING ? PARTLY : Math.max(READABLE, 2 * now);
-  let clearest = Math.max(least, await readingClearness(model, image, coarse));
-  let best = clearest > least ? coarse : null;
+  let best: GridGeometry | null = null;
+  let clearest = now < NOTHING ? PARTLY : Math.max(READABLE, 2 * now);
+  for (const coarse of joinedCells(loc)) {
+    const clear = await readingClearness(model, image, coarse);
+    if (clear > clearest) [best, clearest] = [coarse, clear];
+  }
   const likely = likelyLattices(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
   for (const opts of [...other, ...likely]) {
     const found = await locateAgain(opts);
@@ -64,14 +65,24 @@ export async function findReadable(
   return isLattice(again) ? again : best;
 }
 
-/** Rings have two edges in each cell, which pass for lines a third of the pitch apart. */
-const joinedInThrees = ({ originX, originY, pitchX, pitchY, cols, rows }: GridGeometry): GridGeometry => ({
-  originX,
-  originY,
-  pitchX: 3 * pitchX,
-  pitchY: 3 * pitchY,
-  cols: Math.floor(cols / 3),
-  rows: Math.floor(rows / 3),
+/**
+ * Rings have two edges in each cell, which pass for lines a third of the pitch apart; in a spreadsheet's wide cells the
+ * codes themselves may look like a line between two.
+ */
+const joinedCells = (loc: GridGeometry): GridGeometry[] => [
+  joined(loc, 3, 3),
+  joined(loc, 2, 1),
+  joined({ ...loc, originX: loc.originX + loc.pitchX, cols: loc.cols - 1 }, 2, 1),
+];
+
+/** A lattice whose cells are so many of another one's, across and down. */
+const joined = (loc: GridGeometry, across: number, down: number): GridGeometry => ({
+  originX: loc.originX,
+  originY: loc.originY,
+  pitchX: across * loc.pitchX,
+  pitchY: down * loc.pitchY,
+  cols: Math.floor(loc.cols / across),
+  rows: Math.floor(loc.rows / down),
 });
 
 /**

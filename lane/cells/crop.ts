@@ -54,6 +54,9 @@ export function cropCodeIn(
 /** Of a spreadsheet's wider cells only a part is seen, by their height: squeezed into a square nobody could read its code. */
 const WIDEST = 1.5;
 
+/** How much wider than high it is what a lattice's square cell patches show. */
+export const squeezeOf = ({ pitchX, pitchY }: GridGeometry): number => Math.min(WIDEST, pitchX / pitchY);
+
 /** Like `cropCell`; the place may lie just outside the lattice. */
 export function cropPlace(
   image: PixelImage,

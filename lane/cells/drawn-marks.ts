@@ -29,14 +29,14 @@ const NOTHING = 0.05;
  * Empties the cells of codes that were read off what a chart draws into each empty cell: a peg, a dot, a dash or a
  * cross. Those are flat or look the same from all four sides, codes are wider than high.
  */
-export function emptyMarked({ cells, medians, codes, logits }: CellRead): void {
+export function emptyMarked({ cells, medians, codes, logits }: CellRead, squeeze = 1): void {
   const groups = [...bucketsOf(codes, medians).values()].flatMap((bucket) =>
     groupByColour(bucket.cells, medians, SAME_COLOUR),
   );
   const marked = groups.flatMap(({ cells: alike }) => {
     const every = Math.ceil(alike.length / SAMPLE);
     const some = alike.filter((_, i) => i % every === 0);
-    return alike.length >= ENOUGH && isMark(meanPatch(some.map((i) => cells[i]))) ? alike : [];
+    return alike.length >= ENOUGH && isMark(meanPatch(some.map((i) => cells[i])), squeeze) ? alike : [];
   });
   if (groupByColour(marked, medians, SAME_COLOUR).length > GROUNDS) return;
   for (const i of marked) {
@@ -45,8 +45,11 @@ export function emptyMarked({ cells, medians, codes, logits }: CellRead): void {
   }
 }
 
-/** Whether what a cell shows is a dash, or looks the same once it is turned by a quarter around its own middle. */
-function isMark(cell: CellPatch): boolean {
+/**
+ * Whether what a cell shows is a dash, or looks the same once it is turned by a quarter around its own middle. What was
+ * `squeeze` times as wide as high is turned as it was.
+ */
+function isMark(cell: CellPatch, squeeze: number): boolean {
   const ink = inkOf(cell);
   const sum = (weight: (i: number) => number) => ink.reduce((all, value, i) => all + value * weight(i), 0);
   const total = sum(() => 1);
@@ -61,11 +64,11 @@ function isMark(cell: CellPatch): boolean {
   };
   let elsewhere = 0;
   for (const [i, value] of ink.entries()) {
-    const [x, y] = [(i % CELL) - across, Math.floor(i / CELL) - down];
-    elsewhere += Math.abs(value - at(across - y, down + x)) / 2;
+    const [x, y] = [((i % CELL) - across) * squeeze, Math.floor(i / CELL) - down];
+    elsewhere += Math.abs(value - at(across - y / squeeze, down + x)) / 2;
   }
   if (elsewhere > TURNED * total) return false;
-  const fromMiddle = (i: number) => Math.hypot((i % CELL) - across, Math.floor(i / CELL) - down);
+  const fromMiddle = (i: number) => Math.hypot(((i % CELL) - across) * squeeze, Math.floor(i / CELL) - down);
   const typical = sum(fromMiddle) / total;
   const inside = sum((i) => Number(fromMiddle(i) < INSIDE * typical));
   return typical <= SMALL || inside <= NOTHING * total;

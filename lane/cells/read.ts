@@ -43,6 +43,8 @@ export interface ChartCells {
   cols?: number | undefined;
   /** The smaller side of a cell in the picture. */
   pitch?: number | undefined;
+  /** How much wider than high cells are in the picture. */
+  squeeze?: number;
   isWatermarked?: boolean;
   isPhoto?: boolean;
   /** The part of a cell that its code stands in, where that doesn't fill it. */
@@ -93,7 +95,7 @@ export async function recognizeCells(
   };
   const wmBlanks = await mainRead(ctx, model, read, prints, isWatermarked, chart.pitch);
   // Blurred by a camera, a short code is as round as a peg, and so are all codes of a bead taken together where they drift.
-  if (!isPhoto) emptyMarked({ ...read, cells: prints });
+  if (!isPhoto) emptyMarked({ ...read, cells: prints }, chart.squeeze);
   if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);

@@ -14,6 +14,7 @@ import {
 import { isPlainCell, measureBorders } from './borders.ts';
 import { projection, resampleZ, SAMPLES } from './profiles.ts';
 import type { AxisScan } from './scan.ts';
+import { edgesAlong } from './unlined/bead-edges.ts';
 
 /** Finds the phase of a given pitch on an axis by the picture's edges, with the share of lines that meet one. */
 function phaseFinder({ luma, w, h }: AxisScan, axis: Axis) {
@@ -87,7 +88,7 @@ export function rescueStrip(
   if (!(pitchBig / pitchSmall > 1.25)) return axes;
   const ratio = wholeRatio(pitchBig, pitchSmall);
   const areLined = (axis: Axis, found: PerAxis<AxisLattice>) =>
-    flat && ratio && hasEveryLine(flat, coverPicture(ctx, flat, found), axis, ratio);
+    flat && ratio && ratio <= WIDEST ? hasEveryLine(flat, coverPicture(ctx, flat, found), axis, ratio) : null;
   const isWhole = areLined(small, axes) === true;
   // Without lines, print shows the smaller pitch as often as the bigger one.
   const isClearer = (ctx.run.gridArb[small] ?? 0) > (ctx.run.gridArb[big] ?? 0);
@@ -105,8 +106,15 @@ const ENOUGH = 12;
 const RARE = 0.5;
 /** A fainter line is none, in levels of brightness. */
 const FAINTEST = 5;
+/** Pixels that an edge may lie off its place. */
+const NEAR_LINE = 2;
+/** No sheet's cells are more times as wide as high. */
+const WIDEST = 4;
 
-/** Whether lines part empty cells at all places of an axis, or only at every so many; null where too few do to tell. */
+/**
+ * Whether lines part cells at all places of an axis, or only at every so many: empty ones, or beads where those are few.
+ * Null where there are no lines at all.
+ */
 function hasEveryLine(image: PixelImage, lattice: Lattice, axis: Axis, every: number): boolean | null {
   const borders = measureBorders(image, lattice, axis);
   const seen = new Array<number>(every).fill(0);
@@ -117,8 +125,23 @@ function hasEveryLine(image: PixelImage, lattice: Lattice, axis: Axis, every: nu
       if (plain[line - 1] && plain[line] && borders.at(line, across) >= FAINTEST) seen[line % every]++;
     }
   }
-  const most = Math.max(...seen);
-  return most < ENOUGH ? null : Math.min(...seen) >= RARE * most;
+  const lines = Math.max(...seen) < ENOUGH ? edgesAtLines(image, lattice, axis, every) : seen;
+  const most = Math.max(...lines);
+  return most ? Math.min(...lines) >= RARE * most : null;
+}
+
+/** How clear the edges between beads are at each of so many places that come again and again. */
+function edgesAtLines(image: PixelImage, lattice: Lattice, axis: Axis, every: number): number[] {
+  const { pitch, origin, count } = lattice[axis];
+  const edges = edgesAlong(image, axis, lattice[other(axis)].pitch);
+  const clearness = new Array<number>(every).fill(0);
+  for (let line = 1; line < count; line++) {
+    const place = Math.round(origin + line * pitch);
+    clearness[line % every] += Math.max(
+      ...edges.subarray(Math.max(0, place - NEAR_LINE), place + NEAR_LINE + 1),
+    );
+  }
+  return clearness;
 }
 
 /** How often the small pitch goes into the big one, if it does so nearly without rest. */

@@ -1,5 +1,5 @@
 import { nameBlackBeads } from '../../cells/black-beads.ts';
-import { cropCells, cropCode, isBlank } from '../../cells/crop.ts';
+import { cropCells, cropCode, isBlank, squeezeOf } from '../../cells/crop.ts';
 import { pickCells } from '../../cells/logits.ts';
 import { cellsInside, findForeignLines, type OuterLines, SIDES } from '../../cells/outer-lines.ts';
 import { estimatePaperBase, hasWatermark } from '../../cells/paper-base.ts';
@@ -78,6 +78,7 @@ async function readCells(
     ...route,
     cols: loc.cols,
     pitch,
+    squeeze: squeezeOf(on),
     isWatermarked: grid.wm !== null,
     isPhoto,
     cropCode:

@@ -10,6 +10,8 @@ const LARGE = 48;
 const READABLE = 0.3;
 /** A smaller picture is none of a chart with large cells. */
 const SMALLEST = 200;
+/** Pitches measured on a picture and on a smaller copy of it differ by less. */
+const SAME_PITCH = 0.02;
 
 /**
  * Looks for a chart's lattice, and goes on with half the picture's size where its cells are large, or may have been missed
@@ -39,8 +41,14 @@ async function shrinkLarge(
   const again = clearAsIs < CLEAR ? await findInScale(run, find) : null;
   if (isLattice(again)) {
     const larger = resized(again, picture.scale / run.picture.scale);
+    // What is as wide there only tells its edges less well.
+    if (found && !isLarge && hasPitchOf(found, larger)) {
+      run.picture = picture;
+      return found;
+    }
     // The codes of smaller cells need the whole picture.
-    const [loc, on] = larger.pitchX >= LARGE ? [again, run.picture] : [larger, picture];
+    const [loc, on] =
+      Math.min(larger.pitchX, larger.pitchY) >= LARGE ? [again, run.picture] : [larger, picture];
     if ((await clearnessOn(loc, on)) > Math.max(READABLE, clearness, clearAsIs)) {
       run.picture = on;
       return loc;
@@ -49,6 +57,10 @@ async function shrinkLarge(
   run.picture = same ? smaller : picture;
   return same ? shrinkLarge(run, same, find) : found;
 }
+
+const hasPitchOf = (one: GridGeometry, other: GridGeometry): boolean =>
+  Math.abs(one.pitchX / other.pitchX - 1) < SAME_PITCH &&
+  Math.abs(one.pitchY / other.pitchY - 1) < SAME_PITCH;
 
 /** A lattice on the same picture in another size. */
 const resized = (loc: GridGeometry, by: number): GridGeometry => ({

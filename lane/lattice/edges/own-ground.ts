@@ -2,7 +2,7 @@ import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
-import { mean, median } from '../../math/numeric.ts';
+import { mean, quantile } from '../../math/numeric.ts';
 import {
   type Axis,
   type Box,
@@ -29,6 +29,8 @@ const FEW = 0.1;
 const BESIDE_EDGE = [3, 6];
 /** Pixels on each side of the picture's own edge that may show something else. */
 const INSET = 1;
+/** Of a ground's edge no less than half is tinted, also where its blocks are in turn. */
+const TINTED = 0.7;
 
 /**
  * Lets a box out to where a grid's own ground ends. Empty cells are often drawn lighter than the page around them, also
@@ -43,21 +45,44 @@ export function growOverGround(image: PixelImage, lattice: Lattice, box: Box): B
   const grown: Box = { X: [box.X[0] - left, box.X[1] + right], Y: [box.Y[0] - top, box.Y[1] + bottom] };
   const fits = ({ axis }: Side) => grown[axis][0] >= 0 && grown[axis][1] < lattice[axis].count;
   const isOwn =
-    SIDES.every(fits) && isAllAlike(image, lattice, box, grown) && !showsPage(image, lattice, box, page);
+    SIDES.every(fits) &&
+    isAllAlike(image, lattice, box, grown) &&
+    (!showsPage(image, lattice, box, page) || goesOnInside(image, lattice, box, grown, page));
   return isOwn ? grown : box;
 }
 
+const outerCells = (box: Box): Place[] =>
+  SIDES.flatMap(({ axis, end }) => cellsOf(axis, box[axis][end], box[other(axis)]));
+
 /** Whether a box's outer cells show the page: then the ground beside them is that of rulers, whose numbers may be tiny. */
 function showsPage(image: PixelImage, lattice: Lattice, box: Box, page: Rgb): boolean {
-  const loc = geometryOf(lattice);
-  const outer = SIDES.flatMap(({ axis, end }) => cellsOf(axis, box[axis][end], box[other(axis)]));
-  // Beads may have the page's colour, but they have a code, too.
-  const isPage = (place: Place) =>
-    isSame(cellMedian(cropPlace(image, loc, ...place)), page) && isPlainCell(image, lattice, ...place);
+  const outer = outerCells(box);
+  const isPage = (place: Place) => {
+    const colour = plainColour(image, lattice, place);
+    return colour !== null && isSame(colour, page);
+  };
   return outer.filter(isPage).length > FEW * outer.length;
 }
 
-/** Whether the cells between two boxes look alike: a ruler's hold numbers. */
+/** Beads may have the colour of the page or the ground, but they have a code, too. */
+const plainColour = (image: PixelImage, lattice: Lattice, place: Place): Rgb | null =>
+  isPlainCell(image, lattice, ...place) ? cellMedian(cropPlace(image, geometryOf(lattice), ...place)) : null;
+
+/** Whether the ground beside a box is seen in it, too, as where blocks of five or ten cells are tinted in turn. */
+function goesOnInside(image: PixelImage, lattice: Lattice, box: Box, grown: Box, page: Rgb): boolean {
+  const tintsOf = (places: readonly Place[]) =>
+    places.flatMap((place) => {
+      const colour = plainColour(image, lattice, place);
+      return colour && !isSame(colour, page) ? [colour] : [];
+    });
+  const beside = tintsOf(outerCells(grown));
+  if (!beside.length) return false;
+  const tint = middleColour(beside);
+  const outer = outerCells(box);
+  return tintsOf(outer).filter((colour) => isSame(colour, tint)).length > FEW * outer.length;
+}
+
+/** Whether the cells between two boxes look alike, but for their colour: a ruler's hold numbers. */
 function isAllAlike(image: PixelImage, lattice: Lattice, inner: Box, outer: Box): boolean {
   const loc = geometryOf(lattice);
   const patch = ([column, row]: Place) =>
@@ -74,8 +99,10 @@ function isAllAlike(image: PixelImage, lattice: Lattice, inner: Box, outer: Box)
   });
 }
 
-const difference = (one: CellPatch, other: CellPatch): number =>
-  mean(one.map((value, i) => Math.abs(value - other[i])));
+function difference(one: CellPatch, other: CellPatch): number {
+  const [colour, next] = [cellMedian(one), cellMedian(other)];
+  return mean([...one].map((value, i) => Math.abs(value - colour[i % 3] - other[i] + next[i % 3])));
+}
 
 const colourAt = ({ rgb, w }: PixelImage, x: number, y: number): Rgb => {
   const i = 3 * (y * w + x);
@@ -120,7 +147,7 @@ function groundBeyond(
       const colour = axis === 'X' ? colourAt(image, place, at) : colourAt(image, at, place);
       distances.push(colourDistance(colour, page));
     }
-    return median(distances);
+    return quantile(distances, TINTED);
   };
   let place = Math.round(edge + outward * 0.3 * pitch);
   if (place < 0 || place >= size) return null;

@@ -44,6 +44,8 @@ const MOIRE = 2;
 /** Lines fainter than this are none, and so are those that stand out less from all else that repeats from cell to cell. */
 const FAINTEST = 0.8;
 const CLEAR = 4;
+/** Between fewer of the cells run the lines that part a ruler into fives or tens. */
+const COMMON = 0.3;
 /** Lines of one grid are as strong as each other, but for this share. */
 const UNLIKE = 0.5;
 /** Those of one axis are all but equal where beads don't hide them. */
@@ -212,15 +214,17 @@ function measureLines(
   const half = Math.floor(pitch / 2);
   const sums = new Float32Array(2 * half + 1);
   const furthest = new Float32Array(2 * half + 1);
-  let count = 0;
+  const changeAt = (at: number): number => {
+    const change = light[at] - (light[at - beside] + light[at + beside]) / 2;
+    return Math.max(-MOST, Math.min(MOST, change));
+  };
+  const starts: number[] = [];
   for (let border = first; border <= last + 1; border++) {
     const start = Math.round(origin + border * pitch) - half;
     if (start < beside || start + 2 * half + beside >= light.length) continue;
-    count++;
+    starts.push(start);
     for (let i = 0; i < sums.length; i++) {
-      const at = start + i;
-      const change = light[at] - (light[at - beside] + light[at + beside]) / 2;
-      const counted = Math.max(-MOST, Math.min(MOST, change));
+      const counted = changeAt(start + i);
       sums[i] += counted;
       if (Math.abs(counted) > Math.abs(furthest[i])) furthest[i] = counted;
     }
@@ -230,7 +234,10 @@ function measureLines(
   const clearest = (one: number, other: number) =>
     Math.abs(shared[other]) > Math.abs(shared[one]) ? other : one;
   const peak = [...shared.keys()].filter((i) => Math.abs(i - half) <= slack).reduce(clearest);
-  const strength = Math.abs(shared[peak]) / (count - 1);
+  const strength = Math.abs(shared[peak]) / (starts.length - 1);
+  const side = Math.sign(shared[peak]);
+  const isSeen = (start: number) =>
+    [-1, 0, 1].some((by) => side * changeAt(start + peak + by) >= strength / 4);
   const isLine = (i: number) => shared[i] / shared[peak] >= 0.5;
   let [from, to] = [peak, peak];
   while (from > 0 && isLine(from - 1)) from--;
@@ -238,8 +245,12 @@ function measureLines(
   const width = to - from + 1;
   const reach = slack + beside + (width + 1) / 2;
   const elsewhere = sums.filter((_, i) => Math.abs(i - half) > reach);
-  const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / count;
-  const isClear = width <= beside && strength >= FAINTEST && strength >= CLEAR * rest;
+  const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / starts.length;
+  const isClear =
+    width <= beside &&
+    strength >= FAINTEST &&
+    strength >= CLEAR * rest &&
+    starts.filter(isSeen).length >= COMMON * starts.length;
   return { strength, isClear, width };
 }
 

@@ -1,5 +1,5 @@
 import { nameBlackBeads } from '../../cells/black-beads.ts';
-import { cropCells, cropCode } from '../../cells/crop.ts';
+import { cropCells, cropCode, squeezeOf } from '../../cells/crop.ts';
 import { readProbability } from '../../cells/logits.ts';
 import { estimatePaperBase, hasWatermark } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
@@ -31,6 +31,7 @@ export async function readTogether(
     {
       cols,
       pitch: Math.min(pitchX, pitchY),
+      squeeze: squeezeOf(loc),
       isWatermarked: paper !== null && hasWatermark(ctx, paper),
       cropCode: (index) => cropCode(picture, loc, index),
     },
