@@ -69,7 +69,15 @@ test('a title is read whole that begins above columns which weren’t found', as
 test('without print a size is doubted on photographs only, unless lines and model agree on it', async () => {
   const { picture, truth } = chart(false);
   const settle = async (isPhoto: boolean, isAgreed: boolean) =>
-    (await settleSize(ctx, sessions, picture, { ...truth.lattice, isAgreed }, isPhoto)).isSizeDoubted;
+    (
+      await settleSize(
+        ctx,
+        sessions,
+        picture,
+        { ...truth.lattice, isAgreed, modelled: truth.lattice },
+        isPhoto,
+      )
+    ).isSizeDoubted;
   expect(await settle(true, false)).toBe(true);
   expect(await settle(true, true)).toBe(false);
   expect(await settle(false, false)).toBe(false);

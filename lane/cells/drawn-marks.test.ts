@@ -33,3 +33,11 @@ test.each([
   emptyMarked({ ...read, readList: [], blanked: [] });
   expect(codes.every((code) => code === null)).toBe(isEmptied);
 });
+
+test('a code that wide cells squeeze until it looks round is no mark', () => {
+  const cells = Array.from({ length: 12 }, () => drawn(isRing));
+  const codes = cells.map(() => 'B8');
+  const read = { cells, codes, medians: cells.map(cellMedian), logits: null, gcols: 4 };
+  emptyMarked({ ...read, readList: [], blanked: [] }, 1.5);
+  expect(codes).toEqual(cells.map(() => 'B8'));
+});

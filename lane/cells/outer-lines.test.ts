@@ -14,14 +14,14 @@ const isPeg = (i: number) => Math.hypot(((i / 3) % 32) - 16, i / 96 - 16) < 4;
 /**
  * 12 × 12 cells from text: "#" a bead, "1" a ruler's number, "x" a number that reads as a bead's code, but with
  * doubt, "0" one that surely reads as a code which no bead has, "n" numbers that count on and surely read as beads' codes,
- * "k" a bead's code on white, "." empty, "-" a ruler's band, ":" a checked ground, a little stronger for "%", "o" a peg. Rows not given are full of beads.
+ * "k" a bead's code on white, "." empty, "-" a ruler's band, ":" a checked ground, a little stronger for "%", "o" a peg, "7" a digit that was taken for one. Rows not given are full of beads.
  */
 function linesOf(top: string[], inner = '#', doubtful = NONE) {
   const rows = [...top, ...Array(12 - top.length).fill(inner.repeat(12))];
   const kinds = [...rows.join('')];
   const cells = kinds.map((kind, i) => {
     if (kind === '.') return emptyCell();
-    if (kind === 'o') return emptyCell().map((value, i) => (isPeg(i) ? 180 : value));
+    if (kind === 'o' || kind === '7') return emptyCell().map((value, i) => (isPeg(i) ? 180 : value));
     if (kind === '-') return emptyCell([225, 215, 210]);
     if (kind === ':' || kind === '%') return checkedCell(kind === ':' ? 30 : 42);
     return inkedCell(i, kind === '#' ? [200, 60, 60] : [250, 250, 250]);
@@ -31,6 +31,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
   );
   const logits = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
+  for (const [i, kind] of kinds.entries()) logits.B[i] = Number(kind === '7');
   return findForeignLines(cells, codes, logits, 12, doubtful);
 }
 
@@ -77,6 +78,11 @@ test.each([
   ['a single bead belongs to the chart', '...#........', 0],
 ])('a line beyond the lattice’s box with %s', (_, line, off) => {
   expect(linesOf([line], '#', { ...NONE, top: 1 })).toEqual({ ...NONE, top: off });
+});
+
+test('single digits taken for pegs stay outside where the chart’s empty cells have none', () => {
+  const top = { ...NONE, top: 1 };
+  expect(linesOf(['7'.repeat(12), ...Array(8).fill('####....####')], '#', top)).toEqual(top);
 });
 
 test('of two lines beyond the box the inner one can belong to the chart alone', () => {

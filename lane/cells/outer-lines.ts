@@ -6,6 +6,7 @@ import { upperMedian } from '../math/numeric.ts';
 import { cellsByCode } from './buckets.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { type CellLogits, readMargin } from './logits.ts';
+import { areNumbers } from './numbers.ts';
 import { cellMedian, markIn, middleColour } from './patch.ts';
 import { findSharedMark } from './shared-mark.ts';
 
@@ -85,7 +86,17 @@ export function findForeignLines(
 }
 
 /** Gives back to the chart the doubtful lines that hold beads, or its marked empty cells. */
-function takeInBeads({ cells, codes, logits, cols, rows, doubtful, inner, print }: Judged): OuterLines {
+function takeInBeads({
+  cells,
+  codes,
+  logits,
+  cols,
+  rows,
+  doubtful,
+  inner,
+  empty,
+  print,
+}: Judged): OuterLines {
   const foreign = { ...doubtful };
   // Beyond an empty line a single code may be anything, and several on bare paper are a list of the chart's beads.
   const isCoded = (line: readonly number[]) => {
@@ -97,9 +108,10 @@ function takeInBeads({ cells, codes, logits, cols, rows, doubtful, inner, print 
   };
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
-  // Marks of empty cells, which were found to be no codes.
-  const isMarked = (line: readonly number[]) =>
-    line.filter((i) => !codes[i] && logits?.B[i] === 1).length >= MARKED_LINE * line.length;
+  // Marks of empty cells, which were found to be no codes; single digits look like some where the others have none.
+  const marked = (some: readonly number[]) => some.filter((i) => !codes[i] && logits?.B[i] === 1).length;
+  const mayBeMarked = empty.length < SAMPLE || marked(empty) >= MARKED_LINE * empty.length;
+  const isMarked = (line: readonly number[]) => mayBeMarked && marked(line) >= MARKED_LINE * line.length;
   for (const side of SIDES) {
     const outside = (lines: number) =>
       outerLine(side, { ...foreign, [side]: foreign[side] - lines }, cols, rows);
@@ -182,8 +194,13 @@ function printSigns(
     MARD.has(beadName(codeKey(codes[i] ?? ''))) && (!logits || readMargin(logits.L, logits.N, i) >= SURE);
   const isCodes: PrintSigns['isCodes'] = (line) => {
     const printed = line.filter((i) => codes[i] || isIn(i));
-    const isCoded = printed.length > 0 && printed.filter(isCode).length >= CODES * printed.length;
-    return isCoded && !countsOn(line.map((i) => codes[i]));
+    const coded = printed.filter(isCode);
+    if (!coded.length || coded.length < CODES * printed.length || countsOn(line.map((i) => codes[i])))
+      return false;
+    return !areNumbers(
+      coded.map((i) => codes[i]),
+      coded.map((i) => cellMedian(cells[i])),
+    );
   };
   return { isIn, isCode, isCodes };
 }

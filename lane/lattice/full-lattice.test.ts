@@ -23,6 +23,16 @@ test.each<[string, number, number, PerAxis<number>, PerAxis<number>]>([
   expect({ X: X[0], Y: Y[0] }).toEqual(expected);
 });
 
+test('wide cells that beads fill stay as they are, too', () => {
+  const image = paint(800, 800, (x, y) => {
+    const isCode = x % 40 > 9 && x % 40 < 31 && x % 5 < 3 && y % 20 > 5 && y % 20 < 15;
+    const bead = 60 * ((Math.floor(x / 40) + 2 * Math.floor(y / 20)) % 4);
+    return isCode ? WHITE : [bead, 60, 200 - bead];
+  });
+  const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
+  expect(rescueStrip(testContext(), image, scans, { X: [40, 0], Y: [20, 0] }).X[0]).toBe(40);
+});
+
 test.each<[string, AxisLattice | null, Partial<PerAxis<number>>, number]>([
   ['that shows no pitch has that of the clear one', null, { X: 1.5 }, 40],
   ['whose pitch hardly leads others does, too', [44, 3], { X: 1.5, Y: 0.4 }, 40],

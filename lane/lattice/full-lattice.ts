@@ -97,7 +97,8 @@ export function rescueStrip(
   const finer = coarser ? null : finerLattice(ctx, phaseFinder(scans[big], big), pitchBig, pitchSmall);
   trace(ctx, 'STRIP', () => `${JSON.stringify(axes)}: ${small} ${coarser}, ${big} ${finer}`);
   const rescued = { ...axes, [small]: coarser ?? axes[small], [big]: finer ?? axes[big] };
-  return finer && areLined(big, rescued) === false ? axes : rescued;
+  const divided = { ...axes, [big]: [pitchBig / (ratio ?? 1), axes[big][1]] };
+  return finer && areLined(big, divided) === false ? axes : rescued;
 }
 
 /** Fewer lines between empty cells may be anything. */

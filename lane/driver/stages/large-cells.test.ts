@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { scaled } from '../../lattice/geometry.ts';
+import { paint } from '../../lattice/testing.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -35,6 +36,30 @@ async function findOnly(foundAt: number, by: number) {
   });
   return { scale: run.picture.scale, found };
 }
+
+test('a spreadsheet’s wide cells are counted on the whole picture, though a smaller one shows them as well', async () => {
+  const [by, off] = [1.4, 2];
+  const wide = paint(Math.floor(by * chart.w), chart.h, (x, y) => {
+    const at = 3 * (y * chart.w + Math.floor(x / by));
+    return [chart.rgb[at], chart.rgb[at + 1], chart.rgb[at + 2]];
+  });
+  const picture = { ...wide, scale: 1, taken: null, file: new Uint8Array() };
+  const run = { picture, sessions: { cell } } as unknown as RecognitionRun;
+  const found = await findInScale(run, async () => {
+    const { scale } = run.picture;
+    const { originX, pitchX, ...rest } = scaled(LATTICE, scale);
+    const isWhole = scale === 1;
+    return {
+      ...LATTICE,
+      ...rest,
+      originX: by * originX + (isWhole ? off : 0),
+      pitchX: by * pitchX,
+      cols: isWhole ? 20 : 19,
+    };
+  });
+  expect(found).toMatchObject({ cols: 20 });
+  expect(run.picture.scale).toBe(1);
+});
 
 test.each([
   ['cells so large that their codes would break are read on a smaller picture', 4, 0.5, 0.5, 44],

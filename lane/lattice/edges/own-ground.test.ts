@@ -38,6 +38,19 @@ test.each([
   expect(growOverGround(holed, { X: cells, Y: cells }, FIGURE)).toEqual(expected);
 });
 
+test('ground of which every second block of five cells is tinted is a grid’s own, too', () => {
+  const whole: Box = { X: [3, 18], Y: [4, 17] };
+  const isIn = ({ X, Y }: Box, x: number, y: number) => x >= X[0] && x <= X[1] && y >= Y[0] && y <= Y[1];
+  const chart = paint(24 * CELL, 24 * CELL, (x, y) => {
+    const [column, row] = [Math.floor(x / CELL), Math.floor(y / CELL)];
+    const isBead = isIn(FIGURE, column, row) && (column + row) % 4 > 0;
+    if (isBead) return [200, 60, 60];
+    const isTinted = (Math.floor((column - 3) / 5) + Math.floor((row - 4) / 5)) % 2 === 0;
+    return isTinted && isIn(whole, column, row) ? PAGE : WHITE;
+  });
+  expect(growOverGround(chart, { X: cells, Y: cells }, FIGURE)).toEqual(whole);
+});
+
 test.each<[string, number, boolean, Box]>([
   ['ends with whole cells is a grid’s own: it has empty cells there', 3, false, { X: [3, 18], Y: [4, 17] }],
   ['ends within cells is a card that the chart lies on', 2.5, false, FIGURE],

@@ -2,6 +2,7 @@ import { scoreAlike } from '../../cells/alike.ts';
 import { cropCell, cropPlace, isBlank } from '../../cells/crop.ts';
 import { readMargin } from '../../cells/logits.ts';
 import { blankProbability, codeOf } from '../../cells/model.ts';
+import { areNumbers } from '../../cells/numbers.ts';
 import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { beadName, codeKey } from '../../colour/codes.ts';
@@ -62,8 +63,6 @@ const ENOUGH = 12;
 /** Most of a line's print are codes, unless it is a key's or a ruler's. What marks empty cells is none. */
 const CODED_LINE = 0.6;
 const SAME_GROUND = 12;
-/** Beads of so many codes never all look alike. */
-const NUMBERS = 4;
 
 /** Lets a box out over the lines of cells beside it in which beads' codes can be read. */
 export async function growOverCodes(
@@ -107,16 +106,11 @@ export async function beadsAlong(
   const { codes, empty } = await findCodes(model, some);
   const beads = codes.filter(isOnOtherColour(empty));
   const areEnough = beads.length >= FEWEST && beads.length >= CODED_LINE * (some.length - empty.length);
-  return areEnough && !areNumbers(beads) ? beads : [];
-}
-
-/** A ruler's numbers differ from cell to cell, all on one colour; beads of one colour have the same code. */
-function areNumbers(beads: readonly CodedCell[]): boolean {
-  const different = new Set(beads.map(({ code }) => code)).size;
-  if (different < NUMBERS || different < beads.length / 2) return false;
-  const colours = beads.map(({ cell }) => cellMedian(cell));
-  const ground = middleColour(colours);
-  return colours.every((colour) => colourDistance(colour, ground) <= SAME_GROUND);
+  const isRuler = areNumbers(
+    beads.map(({ code }) => code),
+    beads.map(({ cell }) => cellMedian(cell)),
+  );
+  return areEnough && !isRuler ? beads : [];
 }
 
 /**

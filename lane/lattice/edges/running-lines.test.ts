@@ -64,6 +64,15 @@ test('the edge of a key beside bare paper is no line of the grid', () => {
   expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(16) }, grid)).toEqual(grid);
 });
 
+test('a ruler in bands of ten cells has no lines between them', () => {
+  const chart = paint(18 * CELL, 44 * CELL, (x, y) => {
+    if (x >= CELL && x < 2 * CELL) return grey(Math.floor((y / CELL - 2) / 10) % 2 ? 238 : 204);
+    return grey(x >= 2 * CELL && (x % CELL === 0 || y % CELL === 0) ? 150 : 255);
+  });
+  const grid: Box = { X: [2, 17], Y: [0, 43] };
+  expect(growOverEmptyCells(chart, { X: cells(18), Y: cells(44) }, grid)).toEqual(grid);
+});
+
 test('on a photographed screen a frame ends the grid whose other lines are lost in moiré', () => {
   const grid: Box = { X: [4, 19], Y: [4, 15] };
   const chart = paint(24 * CELL, 20 * CELL, (x, y) => {
