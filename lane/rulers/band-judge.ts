@@ -18,12 +18,12 @@ import { rocrGlyphsIn } from './glyphs.ts';
 /** A ruler as its printed numbers show it, in the picture's pixels from the window's start along the band. */
 export interface RulerBandFit {
   /** The last number: how many cells the grid has along the band. */
-  N: number;
+  count: number;
   pitch: number;
   /** The middle of the cell with the number 1. */
-  xFirst: number;
+  first: number;
   /** How many numbers say so. */
-  nRead: number;
+  read: number;
 }
 
 const BIN = 0.15;
@@ -31,32 +31,37 @@ const CLUSTER_MIN = 10;
 
 /** Whether numbers 1, 2, 3 … stand along the band, and that it ends where the last of them stands. */
 export function rocrBandJudge(image: PixelImage, set: RulerReadSet): RulerBandFit | null {
-  if (set.nums.length < 8) return null;
-  set.nums.sort((a, b) => a.x - b.x);
+  if (set.readings.length < 8) return null;
+  set.readings.sort((a, b) => a.place - b.place);
   const cluster = agreeing(set);
-  if (cluster.length < CLUSTER_MIN || cluster.length < 0.4 * set.nums.length) return null;
+  if (cluster.length < CLUSTER_MIN || cluster.length < 0.4 * set.readings.length) return null;
   const line = fitLine(
-    cluster.map(({ v }) => v),
-    cluster.map(({ x }) => x),
+    cluster.map(({ value }) => value),
+    cluster.map(({ place }) => place),
   );
-  if (!line || Math.abs(line.slope - set.pAx) / set.pAx > 0.06) return null;
+  if (!line || Math.abs(line.slope - set.expected) / set.expected > 0.06) return null;
 
-  const last = cluster.reduce((a, b) => (b.k > a.k || (b.k === a.k && b.conf > a.conf) ? b : a));
-  const inCluster = new Set(cluster.map(({ k }) => k));
-  const teeth = set.zjobs.filter(({ k }) => inCluster.has(k));
+  const last = cluster.reduce((a, b) => (b.cell > a.cell || (b.cell === a.cell && b.conf > a.conf) ? b : a));
+  const inCluster = new Set(cluster.map(({ cell }) => cell));
+  const teeth = set.teeth.filter(({ cell }) => inCluster.has(cell));
   const typicalInk = upperMedian(teeth.map(({ zoneInk }) => zoneInk).filter(Boolean)) || 1;
-  if (!endsInSight(set, last.k, typicalInk)) return null;
-  if (last.v < 6 || last.v > 240) return null;
-  if (goesOn(image, set, last.k, teeth, typicalInk)) return null;
+  if (!endsInSight(set, last.cell, typicalInk)) return null;
+  if (last.value < 6 || last.value > 240) return null;
+  if (goesOn(image, set, last.cell, teeth, typicalInk)) return null;
   const { slope, intercept } = line;
-  return { N: last.v, pitch: slope / set.sc, xFirst: (slope + intercept) / set.sc, nRead: cluster.length };
+  return {
+    count: last.value,
+    pitch: slope / set.zoom,
+    first: (slope + intercept) / set.zoom,
+    read: cluster.length,
+  };
 }
 
 /** Misread numbers lie anywhere; the true ones are all equally far from their places. */
-function agreeing({ nums, pitch }: RulerReadSet): RulerReading[] {
-  const offset = ({ x, v }: RulerReading) => (x - pitch * v) / pitch;
+function agreeing({ readings, pitch }: RulerReadSet): RulerReading[] {
+  const offset = ({ place, value }: RulerReading) => (place - pitch * value) / pitch;
   const bins = new Map<number, number>();
-  for (const reading of nums) {
+  for (const reading of readings) {
     const bin = Math.round(offset(reading) / BIN) || 0;
     bins.set(bin, (bins.get(bin) ?? 0) + 1);
   }
@@ -67,16 +72,20 @@ function agreeing({ nums, pitch }: RulerReadSet): RulerReading[] {
   ];
   const votes = (bin: number) => bins.get(bin) ?? 0;
   const peak = ranked.reduce((best, bin) => (votes(bin) >= votes(best) ? bin : best)) * BIN;
-  return nums.filter((reading) => Math.abs(offset(reading) - peak) <= 0.35);
+  return readings.filter((reading) => Math.abs(offset(reading) - peak) <= 0.35);
 }
 
 /** After the last number nothing stands that may be one, and the window shows so. */
 function endsInSight(set: RulerReadSet, last: number, typicalInk: number): boolean {
-  if (set.zjobs.some(({ k }) => k > last)) return false;
-  if (set.zrej.some(({ k, ob, zoneInk = 0 }) => k > last && (ob || zoneInk >= 0.25 * typicalInk)))
+  if (set.teeth.some(({ cell }) => cell > last)) return false;
+  if (
+    set.unread.some(
+      ({ cell, isOutside, zoneInk = 0 }) => cell > last && (isOutside || zoneInk >= 0.25 * typicalInk),
+    )
+  )
     return false;
-  const [from, to] = zoneOf(set, set.kMaxAll + 1);
-  return from >= 0 && to < (set.band.axis === 'x' ? set.zw : set.zh);
+  const [from, to] = zoneOf(set, set.lastCell + 1);
+  return from >= 0 && to < (set.band.axis === 'X' ? set.w : set.h);
 }
 
 /** A band that fades or leans may leave its window early: the next cells are looked at afresh, a little wider. */
@@ -87,13 +96,13 @@ function goesOn(
   teeth: readonly RulerTooth[],
   typicalInk: number,
 ): boolean {
-  const { band, sc, bPhi, thr, bgL } = set;
-  const across = band.axis === 'x';
-  const pitch = set.pitch / sc;
+  const { band, zoom, phase, threshold, ground } = set;
+  const across = band.axis === 'X';
+  const pitch = set.pitch / zoom;
   const start = across ? band.x0 : band.y0;
   const along: [number, number] = [
-    start + Math.floor((bPhi + (last + 0.55) * set.pitch) / sc),
-    Math.min(across ? image.w : image.h, start + Math.ceil((bPhi + (last + 3.55) * set.pitch) / sc)),
+    start + Math.floor((phase + (last + 0.55) * set.pitch) / zoom),
+    Math.min(across ? image.w : image.h, start + Math.ceil((phase + (last + 3.55) * set.pitch) / zoom)),
   ];
   const [side, sideEnd, limit] = across ? [band.y0, band.y1, image.h] : [band.x0, band.x1, image.w];
   const beside: [number, number] = [
@@ -103,22 +112,22 @@ function goesOn(
   if (along[1] - along[0] < 4 || beside[1] - beside[0] < 4) return false;
   const [x, y] = across ? [along, beside] : [beside, along];
   const probe = { x0: x[0], x1: x[1], y0: y[0], y1: y[1] };
-  const { ink, zw } = rocrGlyphsIn(image, probe, band.axis, { threshold: thr, end: band.end, ground: bgL });
+  const { ink, w } = rocrGlyphsIn(image, probe, band.axis, { threshold, end: band.end, ground });
 
-  const middles = teeth.flatMap(({ gs }) =>
-    gs.map((glyph) => (across ? glyph.y0 + glyph.y1 : glyph.x0 + glyph.x1) / 2 / sc + side),
+  const middles = teeth.flatMap(({ glyphs }) =>
+    glyphs.map((glyph) => (across ? glyph.y0 + glyph.y1 : glyph.x0 + glyph.x1) / 2 / zoom + side),
   );
   const middle = upperMedian(middles) || side + 0.5 * pitch;
   const from = Math.max(0, Math.round(middle - 0.25 * pitch - beside[0]));
   const to = Math.min(beside[1] - beside[0], Math.ceil(middle + 0.25 * pitch - beside[0]));
-  const enough = Math.max(20, (0.8 * typicalInk) / sc ** 2);
+  const enough = Math.max(20, (0.8 * typicalInk) / zoom ** 2);
   return [1, 2, 3].some((next) => {
-    const centre = start + (bPhi + (last + next) * set.pitch) / sc - along[0];
+    const centre = start + (phase + (last + next) * set.pitch) / zoom - along[0];
     const first = Math.max(0, Math.round(centre - HALF_ZONE * pitch));
     const end = Math.min(along[1] - along[0] - 1, Math.round(centre + HALF_ZONE * pitch));
     let mass = 0;
     for (let i = first; i <= end; i++) {
-      for (let j = from; j < to; j++) mass += across ? ink[j * zw + i] : ink[i * zw + j];
+      for (let j = from; j < to; j++) mass += across ? ink[j * w + i] : ink[i * w + j];
     }
     return mass >= enough;
   });
@@ -126,27 +135,28 @@ function goesOn(
 
 /** Lets several looks at the same band vote on each of its numbers; false when that changes nothing. */
 export function rocrPoolVotes(main: RulerReadSet, sets: readonly RulerReadSet[]): boolean {
-  const near = 0.3 * (main.pAx / main.sc);
+  const near = 0.3 * (main.expected / main.zoom);
   let changed = false;
-  for (const tooth of main.zjobs) {
-    const place = tooth.cx / main.sc;
+  for (const tooth of main.teeth) {
+    const place = tooth.centre / main.zoom;
     const others = sets.flatMap((set) => {
-      const same = set !== main && set.zjobs.find(({ cx }) => Math.abs(cx / set.sc - place) <= near);
+      const same =
+        set !== main && set.teeth.find(({ centre }) => Math.abs(centre / set.zoom - place) <= near);
       return same ? [same] : [];
     });
     const votes = new Map<number, { sum: number; most: number; count: number }>();
-    for (const { v, conf } of [tooth, ...others]) {
-      const { sum, most, count } = votes.get(v) ?? { sum: 0, most: 0, count: 0 };
-      votes.set(v, { sum: sum + conf, most: Math.max(most, conf), count: count + 1 });
+    for (const { value, conf } of [tooth, ...others]) {
+      const { sum, most, count } = votes.get(value) ?? { sum: 0, most: 0, count: 0 };
+      votes.set(value, { sum: sum + conf, most: Math.max(most, conf), count: count + 1 });
     }
     const [v, { sum, most, count }] = [...votes].reduce((best, vote) =>
       vote[1].sum > best[1].sum ? vote : best,
     );
     const ok = most >= 0.85 || (count >= 2 && sum >= 1.3);
-    changed ||= v !== tooth.v || ok !== tooth.ok;
+    changed ||= v !== tooth.value || ok !== tooth.isSure;
     Object.assign(tooth, { v, ok, conf: Math.min(1, most + 0.55 * (sum - most)) });
   }
-  if (changed) main.nums = readingsOf(main.zjobs);
+  if (changed) main.readings = readingsOf(main.teeth);
   return changed;
 }
 
@@ -165,6 +175,6 @@ export async function rocrBandAnalyze(
     if (set) sets.push(set);
   }
   if (sets.length < 2) return null;
-  const main = sets.reduce((best, set) => (set.nums.length > best.nums.length ? set : best));
+  const main = sets.reduce((best, set) => (set.readings.length > best.readings.length ? set : best));
   return rocrPoolVotes(main, sets) ? rocrBandJudge(image, main) : null;
 }

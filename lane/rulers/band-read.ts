@@ -3,45 +3,46 @@ import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
 import type { InkMask } from '../glyph/ink.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
+import type { Axis } from '../lattice/axis.ts';
 import { bestComb, fitTeeth } from './comb.ts';
 import { type BandWindow, type RulerInk, rocrGlyphsIn } from './glyphs.ts';
 
 /** One glyph of a printed number, in pixels of the enlarged window. */
 export interface RulerGlyph extends PixelBox {
-  n: number;
+  inked: number;
 }
 
 /** The number printed in one cell of a ruler. */
 export interface RulerTooth {
   /** The cell, counted along the band. */
-  k: number;
-  cx: number;
-  gs: readonly RulerGlyph[];
+  cell: number;
+  centre: number;
+  glyphs: readonly RulerGlyph[];
   zoneInk: number;
-  v: number;
+  value: number;
   /** How sure its least certain digit is. */
   conf: number;
-  ok: boolean;
+  isSure: boolean;
 }
 
 /** A cell of the ruler that can't be read: it leaves the window, or is full of ink. */
 export interface UnreadTooth {
-  k: number;
-  ob?: 1 | 2;
+  cell: number;
+  isOutside?: true;
   zoneInk?: number;
 }
 
 export interface RulerReading {
-  k: number;
-  v: number;
+  cell: number;
+  value: number;
   conf: number;
-  x: number;
+  place: number;
 }
 
 /** A stretch of the picture in which a ruler is looked for. */
 export interface RulerBand extends BandWindow {
-  /** "x" for numbers beside each other, "y" for numbers one below the other. */
-  axis: 'x' | 'y';
+  /** X for numbers beside each other, Y for numbers one below the other. */
+  axis: Axis;
   /** The expected distance from number to number, in the picture's pixels. */
   pitch: number;
   /** Nothing counts from this place along the band on. */
@@ -55,16 +56,16 @@ export type InkSetting = readonly [threshold: number, zoom: number];
 export interface RulerReadSet extends RulerInk {
   band: RulerBand;
   /** The expected pitch, enlarged. */
-  pAx: number;
-  thr: number;
-  sc: number;
-  bPhi: number;
+  expected: number;
+  threshold: number;
+  zoom: number;
+  phase: number;
   pitch: number;
   /** The last cell with anything like a number in it. */
-  kMaxAll: number;
-  zjobs: RulerTooth[];
-  zrej: UnreadTooth[];
-  nums: RulerReading[];
+  lastCell: number;
+  teeth: RulerTooth[];
+  unread: UnreadTooth[];
+  readings: RulerReading[];
 }
 
 const NUMBERS_MIN = 8;
@@ -79,17 +80,17 @@ export async function rocrBandRead(
   model: ModelSession,
   image: PixelImage,
   band: RulerBand,
-  [thr, sc]: InkSetting,
+  [threshold, zoom]: InkSetting,
 ): Promise<RulerReadSet | null> {
-  const ink = rocrGlyphsIn(image, band, band.axis, { threshold: thr, zoom: sc, end: band.end });
-  const pAx = band.pitch * sc;
-  const comb = findComb(ink, band.axis, pAx);
+  const ink = rocrGlyphsIn(image, band, band.axis, { threshold, zoom, end: band.end });
+  const expected = band.pitch * zoom;
+  const comb = findComb(ink, band.axis, expected);
   if (!comb) return null;
   const { teeth, unread } = cutTeeth(ink, band.axis, comb);
   if (teeth.length < NUMBERS_MIN) return null;
 
   if (!(await readTeeth(model, [{ ink, teeth }]))) return null;
-  return { ...ink, ...comb, band, pAx, thr, sc, zjobs: teeth, zrej: unread, nums: readingsOf(teeth) };
+  return { ...ink, ...comb, band, expected, threshold, zoom, teeth, unread, readings: readingsOf(teeth) };
 }
 
 const SAMPLE = 24;
@@ -126,7 +127,8 @@ const isCounted = (sample: readonly RulerTooth[]): boolean => vote(sample).votes
 /** By how much the cells' places and their numbers differ, as most of them say. */
 function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
   const counts = new Map<number, number>();
-  for (const { k, v, ok } of teeth) if (ok) counts.set(k - v, (counts.get(k - v) ?? 0) + 1);
+  for (const { cell, value, isSure } of teeth)
+    if (isSure) counts.set(cell - value, (counts.get(cell - value) ?? 0) + 1);
   let best = { offset: 0, votes: 0 };
   for (const [offset, votes] of counts) if (votes > best.votes) best = { offset, votes };
   return best;
@@ -140,76 +142,75 @@ interface InkedTeeth {
 
 /** Sets the numbers of all teeth in one run; false when the model fails. */
 async function readTeeth(model: ModelSession, bands: readonly InkedTeeth[]): Promise<boolean> {
-  const cells = bands.flatMap(({ ink: { ink, zw, zh }, teeth }) =>
-    teeth.flatMap(({ gs }) => gs.map((glyph) => rocrMkCell32(glyph, ink, zw, zh))),
+  const cells = bands.flatMap(({ ink: { ink, w, h }, teeth }) =>
+    teeth.flatMap(({ glyphs }) => glyphs.map((glyph) => rocrMkCell32(glyph, ink, w, h))),
   );
   const digits = await rocrReadDigits(model, cells);
   if (!digits) return false;
   let at = 0;
   for (const tooth of bands.flatMap(({ teeth }) => teeth)) {
-    for (const { pn, pN } of digits.slice(at, at + tooth.gs.length)) {
-      tooth.v = tooth.v * 10 + pn;
+    for (const { pn, pN } of digits.slice(at, at + tooth.glyphs.length)) {
+      tooth.value = tooth.value * 10 + pn;
       tooth.conf = Math.min(tooth.conf, pN);
     }
-    at += tooth.gs.length;
-    tooth.ok = tooth.conf >= SURE;
+    at += tooth.glyphs.length;
+    tooth.isSure = tooth.conf >= SURE;
   }
   return true;
 }
 
 export const readingsOf = (teeth: readonly RulerTooth[]): RulerReading[] =>
-  teeth.flatMap(({ k, v, conf, cx, ok }) => (ok && v >= 1 && v <= 999 ? { k, v, conf, x: cx } : []));
+  teeth.flatMap(({ cell, value, conf, centre, isSure }) =>
+    isSure && value >= 1 && value <= 999 ? { cell, value, conf, place: centre } : [],
+  );
 
-export type Comb = Pick<RulerReadSet, 'bPhi' | 'pitch' | 'kMaxAll'> & { kMin: number };
+export type Comb = Pick<RulerReadSet, 'phase' | 'pitch' | 'lastCell'> & { firstCell: number };
 
 /** The cells in which the numbers stand, by the ink that is as large as a number. */
-function findComb({ glyphs, zw, zh }: RulerInk, axis: 'x' | 'y', pAx: number): Comb | null {
-  const depth = axis === 'x' ? zh : zw;
+function findComb({ glyphs, w, h }: RulerInk, axis: Axis, expected: number): Comb | null {
+  const depth = axis === 'X' ? h : w;
   const centres = glyphs
-    .filter(({ a, b, lo, hi }) => {
-      const length = b - a + 1;
-      const across = hi - lo + 1;
-      return length >= 0.18 * pAx && length <= 0.98 * pAx && across >= 2 && across <= 0.95 * depth;
+    .filter(({ first, last, nearest, furthest }) => {
+      const length = last - first + 1;
+      const across = furthest - nearest + 1;
+      return length >= 0.18 * expected && length <= 0.98 * expected && across >= 2 && across <= 0.95 * depth;
     })
-    .map(({ a, b }) => (a + b) / 2);
+    .map(({ first, last }) => (first + last) / 2);
   if (centres.length < NUMBERS_MIN) return null;
-  const { phase: bPhi, teeth } = bestComb(centres, pAx, 0.3);
+  const { phase, teeth } = bestComb(centres, expected, 0.3);
   const pitch = teeth.length >= NUMBERS_MIN && fitTeeth(teeth)?.slope;
-  if (!pitch || Math.abs(pitch - pAx) / pAx > PITCH_TOLERANCE) return null;
-  const places = centres.map((centre) => Math.round((centre - bPhi) / pitch));
-  return { bPhi, pitch, kMin: Math.min(...places), kMaxAll: Math.max(...places) };
+  if (!pitch || Math.abs(pitch - expected) / expected > PITCH_TOLERANCE) return null;
+  const places = centres.map((centre) => Math.round((centre - phase) / pitch));
+  return { phase, pitch, firstCell: Math.min(...places), lastCell: Math.max(...places) };
 }
 
-/** The stretch of a ruler's cell `k` that can hold its number. */
-export const zoneOf = ({ bPhi, pitch }: Pick<Comb, 'bPhi' | 'pitch'>, k: number): [number, number] => {
-  const centre = bPhi + k * pitch;
+/** The stretch of a ruler's cell that can hold its number. */
+export const zoneOf = ({ phase, pitch }: Pick<Comb, 'phase' | 'pitch'>, cell: number): [number, number] => {
+  const centre = phase + cell * pitch;
   return [Math.round(centre - HALF_ZONE * pitch), Math.round(centre + HALF_ZONE * pitch)];
 };
 
 /** The cells of a ruler with the glyphs of their numbers. */
-function cutTeeth(ink: RulerInk, axis: 'x' | 'y', comb: Comb) {
+function cutTeeth(ink: RulerInk, axis: Axis, comb: Comb) {
   const teeth: RulerTooth[] = [];
   const unread: UnreadTooth[] = [];
-  const length = axis === 'x' ? ink.zw : ink.zh;
-  for (let k = comb.kMin; k <= comb.kMaxAll; k++) {
-    const [from, to] = zoneOf(comb, k);
+  const length = axis === 'X' ? ink.w : ink.h;
+  for (let cell = comb.firstCell; cell <= comb.lastCell; cell++) {
+    const [from, to] = zoneOf(comb, cell);
     if (from < 0 || to >= length) {
-      unread.push({ k, ob: to >= length ? 2 : 1 });
+      unread.push({ cell, isOutside: true });
       continue;
     }
     const zone =
-      axis === 'x'
-        ? { x0: from, x1: to, y0: 0, y1: ink.zh - 1 }
-        : { x0: 0, x1: ink.zw - 1, y0: from, y1: to };
-    const cut = glyphsIn({ ink: ink.ink, w: ink.zw }, zone).filter((glyph) =>
-      isDigitSized(glyph, comb.pitch),
-    );
-    const zoneInk = cut.reduce((sum, { n }) => sum + n, 0);
+      axis === 'X' ? { x0: from, x1: to, y0: 0, y1: ink.h - 1 } : { x0: 0, x1: ink.w - 1, y0: from, y1: to };
+    const cut = glyphsIn({ ink: ink.ink, w: ink.w }, zone).filter((glyph) => isDigitSized(glyph, comb.pitch));
+    const zoneInk = cut.reduce((sum, { inked }) => sum + inked, 0);
     const parts = cut.flatMap((glyph) => parted(ink, glyph, comb.pitch));
-    if (parts.length > 5) unread.push({ k, zoneInk });
+    if (parts.length > 5) unread.push({ cell, zoneInk });
     else if (parts.length) {
-      const cx = comb.bPhi + k * comb.pitch;
-      teeth.push({ k, cx, gs: inkiest(parts, DIGITS), zoneInk, v: 0, conf: 1, ok: false });
+      const centre = comb.phase + cell * comb.pitch;
+      const glyphs = inkiest(parts, DIGITS);
+      teeth.push({ cell, centre, glyphs, zoneInk, value: 0, conf: 1, isSure: false });
     }
   }
   return { teeth, unread };
@@ -220,22 +221,22 @@ const inkiest = (parts: readonly RulerGlyph[], digits: number): readonly RulerGl
   parts.length <= digits
     ? parts
     : [...parts]
-        .sort((a, b) => b.n - a.n)
+        .sort((a, b) => b.inked - a.inked)
         .slice(0, digits)
         .sort((a, b) => a.x0 - b.x0);
 
 function isDigitSized(glyph: RulerGlyph, pitch: number): boolean {
   const { w, h } = boxSize(glyph);
-  return h >= 6 && w >= 3 && glyph.n >= 8 && w <= 0.62 * pitch;
+  return h >= 6 && w >= 3 && glyph.inked >= 8 && w <= 0.62 * pitch;
 }
 
 /** Ink in neighbouring columns of a zone, from left to right. */
-function glyphsIn({ ink, w: zw }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }: PixelBox): RulerGlyph[] {
+function glyphsIn({ ink, w }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }: PixelBox): RulerGlyph[] {
   const found: RulerGlyph[] = [];
   let glyph: RulerGlyph | null = null;
   for (let x = x0; x <= x1; x++) {
-    const column = columnInk(ink, zw, x, y0, y1);
-    if (!column.n) {
+    const column = columnInk(ink, w, x, y0, y1);
+    if (!column.inked) {
       glyph = null;
       continue;
     }
@@ -245,18 +246,18 @@ function glyphsIn({ ink, w: zw }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }
       continue;
     }
     glyph.x1 = x;
-    glyph.n += column.n;
+    glyph.inked += column.inked;
     glyph.y0 = Math.min(glyph.y0, column.y0);
     glyph.y1 = Math.max(glyph.y1, column.y1);
   }
-  return found.filter(({ n, y0: top, y1: bottom }) => n >= 3 && bottom > top);
+  return found.filter(({ inked, y0: top, y1: bottom }) => inked >= 3 && bottom > top);
 }
 
-function columnInk(ink: Uint8Array, zw: number, x: number, from: number, to: number) {
-  const column = { n: 0, y0: to, y1: from };
+function columnInk(ink: Uint8Array, w: number, x: number, from: number, to: number) {
+  const column = { inked: 0, y0: to, y1: from };
   for (let y = from; y <= to; y++) {
-    if (!ink[y * zw + x]) continue;
-    if (!column.n++) column.y0 = y;
+    if (!ink[y * w + x]) continue;
+    if (!column.inked++) column.y0 = y;
     column.y1 = y;
   }
   return column;
@@ -269,21 +270,21 @@ function parted(raster: RulerInk, glyph: RulerGlyph, pitch: number): RulerGlyph[
   let valley = -1;
   let least = Math.max(2, 0.3 * h);
   for (let x = glyph.x0 + 2; x <= glyph.x1 - 2; x++) {
-    const { n } = columnInk(raster.ink, raster.zw, x, glyph.y0, glyph.y1);
-    if (n < least || (valley < 0 && n === least)) [valley, least] = [x, n];
+    const { inked } = columnInk(raster.ink, raster.w, x, glyph.y0, glyph.y1);
+    if (inked < least || (valley < 0 && inked === least)) [valley, least] = [x, inked];
   }
   if (valley < 0) return [glyph];
-  const mask = { ink: raster.ink, w: raster.zw };
+  const mask = { ink: raster.ink, w: raster.w };
   const parts = [boxedInk(mask, { ...glyph, x1: valley - 1 }), boxedInk(mask, { ...glyph, x0: valley })];
-  return parts.every((part) => boxSize(part).w >= 3 && part.n >= 8) ? parts : [glyph];
+  return parts.every((part) => boxSize(part).w >= 3 && part.inked >= 8) ? parts : [glyph];
 }
 
-function boxedInk({ ink, w: zw }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }: PixelBox): RulerGlyph {
-  const box = { x0, x1, y0: y1, y1: y0, n: 0 };
+function boxedInk({ ink, w }: Pick<InkMask, 'ink' | 'w'>, { x0, x1, y0, y1 }: PixelBox): RulerGlyph {
+  const box = { x0, x1, y0: y1, y1: y0, inked: 0 };
   for (let x = x0; x <= x1; x++) {
-    const column = columnInk(ink, zw, x, y0, y1);
-    if (!column.n) continue;
-    box.n += column.n;
+    const column = columnInk(ink, w, x, y0, y1);
+    if (!column.inked) continue;
+    box.inked += column.inked;
     box.y0 = Math.min(box.y0, column.y0);
     box.y1 = Math.max(box.y1, column.y1);
   }

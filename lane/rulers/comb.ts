@@ -2,8 +2,8 @@ import { fitLine, type Line } from '../math/fit.ts';
 
 /** Something printed at a place along a ruler, with the number of the cell it stands in, counted from the phase. */
 export interface Tooth {
-  k: number;
-  x: number;
+  cell: number;
+  place: number;
 }
 
 const PHASES = 60;
@@ -15,9 +15,9 @@ export function bestComb(
   reach: number,
 ): { phase: number; teeth: Tooth[] } {
   const fitting = (phase: number): Tooth[] =>
-    places.flatMap((x) => {
-      const k = Math.round((x - phase) / period);
-      return Math.abs(x - phase - k * period) <= reach * period ? { k, x } : [];
+    places.flatMap((place) => {
+      const cell = Math.round((place - phase) / period);
+      return Math.abs(place - phase - cell * period) <= reach * period ? { cell, place } : [];
     });
   let best = { phase: 0, teeth: fitting(0) };
   for (let step = 1; step < PHASES; step++) {
@@ -31,6 +31,6 @@ export function bestComb(
 /** Where the teeth really stand: the slope is their pitch. */
 export const fitTeeth = (teeth: readonly Tooth[]): Line | null =>
   fitLine(
-    teeth.map(({ k }) => k),
-    teeth.map(({ x }) => x),
+    teeth.map(({ cell }) => cell),
+    teeth.map(({ place }) => place),
   );

@@ -1,12 +1,16 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type Axis, other } from '../lattice/axis.ts';
 import { type RulerBandFit, rocrBandAnalyze } from './band-judge.ts';
 import { type InkSetting, looksNumbered, type RulerBand } from './band-read.ts';
 import type { BandWindow } from './glyphs.ts';
 import { partWithNumbers } from './part-with-numbers.ts';
 
 export type Side = 'top' | 'bot' | 'left' | 'right';
+
+/** Along which its numbers count. */
+export const axisOf = (side: Side): Axis => (side === 'top' || side === 'bot' ? 'X' : 'Y');
 
 interface SideFit extends RulerBandFit {
   /** The middle of the first cell in the picture. */
@@ -91,26 +95,26 @@ async function readSide(
   isLate: () => boolean,
   end: number | undefined,
 ): Promise<SideFit | null> {
-  const axis = side === 'top' || side === 'bot' ? 'x' : 'y';
-  const [pitch, across] = axis === 'x' ? [pitches.X, pitches.Y] : [pitches.Y, pitches.X];
+  const axis = axisOf(side);
+  const [pitch, across] = [pitches[axis], pitches[other(axis)]];
   const box = searchBox(side, image);
-  const room = axis === 'x' ? box.y1 - box.y0 : box.x1 - box.x0;
+  const room = axis === 'X' ? box.y1 - box.y0 : box.x1 - box.x0;
   let best: SideFit | null = null;
   for (const share of DEPTHS) {
     const depth = Math.max(10, Math.round(across * share));
     for (let at = 0; at <= room - depth; at += Math.max(4, Math.floor(depth / 4))) {
       if (isLate()) return null;
       const window =
-        axis === 'x'
+        axis === 'X'
           ? { ...box, y0: box.y0 + at, y1: box.y0 + at + depth }
           : { ...box, x0: box.x0 + at, x1: box.x0 + at + depth };
       const band: RulerBand = { ...window, axis, pitch, end };
       if (!(await mayBeRuler(model, image, band))) continue;
       const fit = await rocrBandAnalyze(model, image, band, INK);
       // Every window begins at the picture's edge.
-      if (fit && fit.nRead > (best?.nRead ?? 0)) best = { ...fit, xFirstAbs: fit.xFirst, window };
+      if (fit && fit.read > (best?.read ?? 0)) best = { ...fit, xFirstAbs: fit.first, window };
       // Other windows show the same ruler, and can't show it better.
-      if (best && best.nRead >= NEARLY_ALL * best.N) return best;
+      if (best && best.read >= NEARLY_ALL * best.count) return best;
     }
   }
   return best;
@@ -118,7 +122,7 @@ async function readSide(
 
 /** Reading a window whole, under one setting after the other, takes long: a few numbers tell whether it's worth it. */
 async function mayBeRuler(model: ModelSession, image: PixelImage, band: RulerBand): Promise<boolean> {
-  const part = partWithNumbers(image, band, band.axis === 'x' ? 'X' : 'Y', band.pitch);
+  const part = partWithNumbers(image, band, band.axis, band.pitch);
   const zoom = band.pitch < SMALL_PITCH ? 2 : 1;
   return part !== null && looksNumbered(model, image, { ...band, ...part }, [28, zoom]);
 }
@@ -126,7 +130,7 @@ async function mayBeRuler(model: ModelSession, image: PixelImage, band: RulerBan
 /** Where a side's ruler must have ended, by what the rulers beside it and opposite say: a legend may follow. */
 function endOfBand(side: Side, fits: Fits, { X, Y }: Pitches): number | undefined {
   const after = (fit: SideFit | undefined, pitch: number) =>
-    fit && fit.xFirstAbs + (fit.N - 1) * fit.pitch + 0.75 * pitch;
+    fit && fit.xFirstAbs + (fit.count - 1) * fit.pitch + 0.75 * pitch;
   if (side === 'top' || side === 'bot') {
     if (fits.right) return fits.right.window.x0 - 0.1 * X;
     return after(side === 'top' ? fits.bot : fits.top, X);
@@ -136,7 +140,7 @@ function endOfBand(side: Side, fits: Fits, { X, Y }: Pitches): number | undefine
 }
 
 function agreed(first: SideFit | undefined, second: SideFit | undefined) {
-  if (!first || !second || first.N !== second.N) return null;
+  if (!first || !second || first.count !== second.count) return null;
   const pitch = (first.pitch + second.pitch) / 2;
-  return { count: first.N, pitch, origin: (first.xFirstAbs + second.xFirstAbs) / 2 - 0.5 * pitch };
+  return { count: first.count, pitch, origin: (first.xFirstAbs + second.xFirstAbs) / 2 - 0.5 * pitch };
 }

@@ -20,18 +20,18 @@ function band() {
 }
 
 test('digits stand out from their band, whatever its colour; separators, specks and red paint don’t', () => {
-  const { glyphs } = rocrGlyphsIn(band(), WHOLE, 'x');
+  const { glyphs } = rocrGlyphsIn(band(), WHOLE, 'X');
   expect(glyphs).toEqual([
-    { a: 10, b: 13, lo: 6, hi: 13, n: 32 },
-    { a: 40, b: 44, lo: 6, hi: 13, n: 40 },
+    { first: 10, last: 13, nearest: 6, furthest: 13, inked: 32 },
+    { first: 40, last: 44, nearest: 6, furthest: 13, inked: 40 },
   ]);
 });
 
 test('a vertical band is read downwards, enlarged, and only as far as wanted', () => {
-  const along = rocrGlyphsIn(band(), { ...WHOLE, x0: 5, x1: 25 }, 'y', { zoom: 2 });
-  expect([along.zw, along.zh]).toEqual([40, 40]);
+  const along = rocrGlyphsIn(band(), { ...WHOLE, x0: 5, x1: 25 }, 'Y', { zoom: 2 });
+  expect([along.w, along.h]).toEqual([40, 40]);
   expect(along.glyphs).toHaveLength(1);
-  expect(along.glyphs[0].a).toBeGreaterThanOrEqual(11);
-  expect(rocrGlyphsIn(band(), WHOLE, 'x', { end: 35 }).glyphs).toHaveLength(1);
-  expect(rocrGlyphsIn(band(), WHOLE, 'x', { ground: 240 }).bgL).toBe(240);
+  expect(along.glyphs[0].first).toBeGreaterThanOrEqual(11);
+  expect(rocrGlyphsIn(band(), WHOLE, 'X', { end: 35 }).glyphs).toHaveLength(1);
+  expect(rocrGlyphsIn(band(), WHOLE, 'X', { ground: 240 }).ground).toBe(240);
 });

@@ -1,25 +1,26 @@
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
+import type { Axis } from '../lattice/axis.ts';
 import { upperMedian } from '../math/numeric.ts';
 
-/** Ink found between two places along a ruler band; `lo` and `hi` bound it across the band. */
+/** Ink found between two places along a ruler band, and how far it reaches across the band. */
 export interface GlyphRun {
-  a: number;
-  b: number;
-  lo: number;
-  hi: number;
+  first: number;
+  last: number;
+  nearest: number;
+  furthest: number;
   /** Its ink pixels. */
-  n: number;
+  inked: number;
 }
 
 /** A band window enlarged, with what is printed on it. */
 export interface RulerInk {
   glyphs: GlyphRun[];
   ink: Uint8Array;
-  zw: number;
-  zh: number;
+  w: number;
+  h: number;
   /** The band's own brightness. */
-  bgL: number;
+  ground: number;
 }
 
 const THRESHOLD = 28;
@@ -52,42 +53,45 @@ export interface InkSearch {
 export function rocrGlyphsIn(
   image: Pick<PixelImage, 'rgb' | 'w'>,
   window: BandWindow,
-  axis: 'x' | 'y',
+  axis: Axis,
   { threshold = THRESHOLD, zoom = 1, end, ground }: InkSearch = {},
 ): RulerInk {
-  const { luma, warm, zw, zh } = enlarge(image, window, zoom);
-  const bgL = ground ?? upperMedian(luma);
+  const { luma, warm, w, h } = enlarge(image, window, zoom);
+  const level = ground ?? upperMedian(luma);
   const ink = new Uint8Array(luma.length);
-  for (let i = 0; i < ink.length; i++) ink[i] = Number(Math.abs(luma[i] - bgL) >= threshold && !warm[i]);
+  for (let i = 0; i < ink.length; i++) ink[i] = Number(Math.abs(luma[i] - level) >= threshold && !warm[i]);
   if (end !== undefined) {
-    const from = Math.max(0, Math.round((end - (axis === 'x' ? window.x0 : window.y0)) * zoom));
+    const from = Math.max(0, Math.round((end - (axis === 'X' ? window.x0 : window.y0)) * zoom));
     for (let i = 0; i < ink.length; i++) {
-      if ((axis === 'x' ? i % zw : Math.floor(i / zw)) >= from) ink[i] = 0;
+      if ((axis === 'X' ? i % w : Math.floor(i / w)) >= from) ink[i] = 0;
     }
   }
-  clearLines(ink, zh, zw, zw, 1);
-  clearLines(ink, zw, zh, 1, zw);
-  const glyphs = axis === 'x' ? findRuns(ink, zw, zh, 1, zw) : findRuns(ink, zh, zw, zw, 1);
-  return { glyphs, ink, zw, zh, bgL };
+  clearLines(ink, h, w, w, 1);
+  clearLines(ink, w, h, 1, w);
+  const glyphs = axis === 'X' ? findRuns(ink, w, h, 1, w) : findRuns(ink, h, w, w, 1);
+  return { glyphs, ink, w, h, ground: level };
 }
 
 /** A window's brightness, enlarged, and which of its pixels are painted over in red. */
-function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: BandWindow, zoom: number) {
+function enlarge(
+  { rgb, w: imageW }: Pick<PixelImage, 'rgb' | 'w'>,
+  { x0, y0, x1, y1 }: BandWindow,
+  zoom: number,
+) {
   const [width, height] = [x1 - x0, y1 - y0];
   const source = new Float64Array(width * height);
   for (let y = 0, to = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) source[to++] = luma709(rgb, ((y0 + y) * w + x0 + x) * 3);
+    for (let x = 0; x < width; x++) source[to++] = luma709(rgb, ((y0 + y) * imageW + x0 + x) * 3);
   }
-  const zw = width * zoom;
-  const zh = height * zoom;
-  const luma = new Float64Array(zw * zh);
+  const [w, h] = [width * zoom, height * zoom];
+  const luma = new Float64Array(w * h);
   /** Red watermark paint over the digits is no ink. */
-  const warm = new Uint8Array(zw * zh);
-  for (let y = 0, to = 0; y < zh; y++) {
+  const warm = new Uint8Array(w * h);
+  for (let y = 0, to = 0; y < h; y++) {
     const fy = (y + 0.5) / zoom - 0.5;
     const iy = Math.max(0, Math.min(height - 2, Math.floor(fy)));
     const dy = fy - iy;
-    for (let x = 0; x < zw; x++, to++) {
+    for (let x = 0; x < w; x++, to++) {
       const fx = (x + 0.5) / zoom - 0.5;
       const ix = Math.max(0, Math.min(width - 2, Math.floor(fx)));
       const dx = fx - ix;
@@ -97,11 +101,11 @@ function enlarge({ rgb, w }: Pick<PixelImage, 'rgb' | 'w'>, { x0, y0, x1, y1 }: 
         source[from + 1] * dx * (1 - dy) +
         source[from + width] * (1 - dx) * dy +
         source[from + width + 1] * dx * dy;
-      const at = ((y0 + iy) * w + x0 + ix) * 3;
+      const at = ((y0 + iy) * imageW + x0 + ix) * 3;
       warm[to] = Number(rgb[at] > rgb[at + 2] + 50 && rgb[at] > rgb[at + 1] + 30);
     }
   }
-  return { luma, warm, zw, zh };
+  return { luma, warm, w, h };
 }
 
 /** Clears all of `lines` lines that are mostly ink; their pixels lie `step` apart, the lines `stride`. */
@@ -118,23 +122,23 @@ function findRuns(ink: Uint8Array, places: number, depth: number, stride: number
   const runs: GlyphRun[] = [];
   let run: GlyphRun | null = null;
   for (let place = 0; place <= places; place++) {
-    let n = 0;
-    let lo = depth;
-    let hi = -1;
+    let inked = 0;
+    let nearest = depth;
+    let furthest = -1;
     for (let i = 0; place < places && i < depth; i++) {
       if (!ink[place * stride + i * step]) continue;
-      n++;
-      lo = Math.min(lo, i);
-      hi = i;
+      inked++;
+      nearest = Math.min(nearest, i);
+      furthest = i;
     }
-    if (n) {
-      run ??= { a: place, b: place, lo, hi, n: 0 };
-      run.b = place;
-      run.n += n;
-      run.lo = Math.min(run.lo, lo);
-      run.hi = Math.max(run.hi, hi);
+    if (inked) {
+      run ??= { first: place, last: place, nearest, furthest, inked: 0 };
+      run.last = place;
+      run.inked += inked;
+      run.nearest = Math.min(run.nearest, nearest);
+      run.furthest = Math.max(run.furthest, furthest);
     } else if (run) {
-      if (run.n >= 3 && run.hi - run.lo + 1 >= 3) runs.push(run);
+      if (run.inked >= 3 && run.furthest - run.nearest + 1 >= 3) runs.push(run);
       run = null;
     }
   }

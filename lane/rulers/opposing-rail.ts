@@ -1,14 +1,14 @@
 import type { AxisCells } from '../lattice/axis.ts';
 import { median } from '../math/numeric.ts';
 import type { TextBox } from '../text/detect.ts';
-import type { Side } from './four-sides.ts';
+import { axisOf, type Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';
-import { axisOf, middleOf, provenRail, type RulerRun, seedAlong } from './ruler-run.ts';
+import { middleOf, provenRail, type RulerRun, seedAlong } from './ruler-run.ts';
 
 /** Whether a ruler's ends lie where the lattice ends, to a share of a cell. */
-function endsAtSeed({ o, p }: RailFit, { origin, pitch, count }: AxisCells, share: number): boolean {
-  const off = o - origin;
-  return Math.max(Math.abs(off), Math.abs(off + count * (p - pitch))) <= share * pitch;
+function endsAtSeed(rail: RailFit, { origin, pitch, count }: AxisCells, share: number): boolean {
+  const off = rail.origin - origin;
+  return Math.max(Math.abs(off), Math.abs(off + count * (rail.pitch - pitch))) <= share * pitch;
 }
 
 /** A side with few texts beside one that was read whole has nothing to add. */
@@ -20,8 +20,8 @@ export function isWeakSide(run: RulerRun, side: Side, boxes: number): boolean {
   if (!run.opts.limitRulerReads || run.narrow !== axis || rail === side || !seed || !proven) return false;
   return (
     boxes <= Math.floor(0.35 * seed.count) &&
-    proven.N === seed.count &&
-    proven.minV <= 2 &&
+    proven.count === seed.count &&
+    proven.least <= 2 &&
     proven.cover >= 0.9 * seed.count &&
     endsAtSeed(proven, seed, 0.15)
   );
@@ -42,12 +42,12 @@ export function sampleOpposingRail(run: RulerRun, boxes: readonly TextBox[], sid
   const reference = axis === 'X' ? fits.bot : fits.left;
   const isFramed = axis === 'X' ? confirmed.top && confirmed.bot : confirmed.left && confirmed.right;
   if (!opts.limitRulerReads || opts.readAllOpposing || boxes.length < 24 || !isFramed) return null;
-  if (!seed || !reference || reference.N !== seed.count || reference.minV !== 1) return null;
+  if (!seed || !reference || reference.count !== seed.count || reference.least !== 1) return null;
   const { count } = seed;
   if (reference.cover < 0.95 * count || !endsAtSeed(reference, seed, 0.12)) return null;
 
   const placed = boxes.map((box) => {
-    const place = (middleOf(box, axis) - reference.o) / reference.p + 0.5;
+    const place = (middleOf(box, axis) - reference.origin) / reference.pitch + 0.5;
     const slot = Math.round(place);
     const size = axis === 'X' ? box.x1 - box.x0 : box.y1 - box.y0;
     return { box, slot, error: Math.abs(place - slot), size };
@@ -60,12 +60,12 @@ export function sampleOpposingRail(run: RulerRun, boxes: readonly TextBox[], sid
   const inner = placed.filter(({ slot }) => slot >= 10 && slot !== count);
   const typical = median(inner.map(({ size }) => size));
   const doubt = ({ error, size }: (typeof inner)[number]) =>
-    error + (0.4 * Math.abs(size - typical)) / reference.p;
-  const risk = Math.min(12, Math.max(4, boxes.length - reference.n + 4));
+    error + (0.4 * Math.abs(size - typical)) / reference.pitch;
+  const risk = Math.min(12, Math.max(4, boxes.length - reference.cover + 4));
   const doubtful = inner.sort((a, b) => doubt(b) - doubt(a)).slice(0, risk);
   return {
     selected: [...ends.flat(), ...doubtful].map(({ box }) => box),
     count,
-    maxVotes: side === 'top' ? reference.n - 1 : reference.n,
+    maxVotes: side === 'top' ? reference.cover - 1 : reference.cover,
   };
 }

@@ -2,20 +2,19 @@ import { fitLine } from '../math/fit.ts';
 
 /** A number read on a ruler, and where its middle lies along it. */
 export interface RulerItem {
-  v: number;
-  c: number;
+  value: number;
+  place: number;
 }
 
 /** Numbers 1 to N that stand at equal distances: cell v reaches from o + (v - 1) * p to o + v * p. */
 export interface RailFit {
   score: number;
-  /** Different numbers that fit. */
-  n: number;
-  N: number;
-  minV: number;
-  p: number;
-  o: number;
-  /** How many of the numbers 1 to N were read. */
+  /** The largest number: how many cells the ruler has. */
+  count: number;
+  least: number;
+  pitch: number;
+  origin: number;
+  /** How many of its numbers were read. */
   cover: number;
 }
 
@@ -34,48 +33,56 @@ export function parseNum(text: string): number | null {
 export const isCounting = (items: readonly RulerItem[], pitch: number): boolean =>
   items.some((first, i) =>
     items.slice(i + 1).some((second) => {
-      const p = (second.c - first.c) / (second.v - first.v);
-      const isExpected = isPitch(p) && (!pitch || Math.abs(p / pitch - 1) < 0.1);
-      return isExpected && agreeing(items, p, first.c - (first.v - 0.5) * p).length >= 3;
+      const found = pitchBetween(first, second);
+      const isExpected = isPitch(found) && (!pitch || Math.abs(found / pitch - 1) < 0.1);
+      return isExpected && agreeing(items, found, first.place - (first.value - 0.5) * found).length >= 3;
     }),
   );
 
-const isPitch = (p: number): boolean => p >= PITCH_MIN && p <= PITCH_MAX;
+const pitchBetween = (first: RulerItem, second: RulerItem): number =>
+  (second.place - first.place) / (second.value - first.value);
+
+const isPitch = (length: number): boolean => length >= PITCH_MIN && length <= PITCH_MAX;
 
 /** The regular row that most numbers agree with; misread ones lie off it. */
 export function arithFit(items: readonly RulerItem[]): RailFit | null {
   let best: RailFit | null = null;
   for (const [i, first] of items.entries()) {
     for (const second of items.slice(i + 1)) {
-      const p = (second.c - first.c) / (second.v - first.v);
-      if (!isPitch(p)) continue;
-      const found = agreeing(items, p, first.c - (first.v - 0.5) * p);
+      const pitch = pitchBetween(first, second);
+      if (!isPitch(pitch)) continue;
+      const found = agreeing(items, pitch, first.place - (first.value - 0.5) * pitch);
       if (found.length < NUMBERS_MIN) continue;
-      const values = found.map(({ v }) => v);
-      const N = Math.max(...values);
-      const score = found.length + found.length / N;
+      const values = found.map(({ value }) => value);
+      const count = Math.max(...values);
+      const score = found.length + found.length / count;
       if (score <= (best?.score ?? 0)) continue;
       const line = fitLine(
         values,
-        found.map(({ c }) => c),
+        found.map(({ place }) => place),
       );
       if (!line) continue;
       const { slope, intercept } = line;
-      const cover = found.length;
-      const minV = Math.min(...values);
-      best = { score, n: found.length, N, minV, p: slope, o: intercept + slope / 2, cover };
+      best = {
+        score,
+        count,
+        least: Math.min(...values),
+        pitch: slope,
+        origin: intercept + slope / 2,
+        cover: found.length,
+      };
     }
   }
   return best;
 }
 
 /** One item per number: the one closest to where the number should stand. */
-function agreeing(items: readonly RulerItem[], p: number, o: number): RulerItem[] {
+function agreeing(items: readonly RulerItem[], pitch: number, origin: number): RulerItem[] {
   const closest = new Map<number, RulerItem>();
-  const miss = ({ v, c }: RulerItem) => Math.abs(c - o - (v - 0.5) * p);
+  const miss = ({ value, place }: RulerItem) => Math.abs(place - origin - (value - 0.5) * pitch);
   for (const item of items) {
-    const known = closest.get(item.v);
-    if (miss(item) <= 0.25 * p && (!known || miss(item) < miss(known))) closest.set(item.v, item);
+    const known = closest.get(item.value);
+    if (miss(item) <= 0.25 * pitch && (!known || miss(item) < miss(known))) closest.set(item.value, item);
   }
   return [...closest.values()];
 }

@@ -17,9 +17,9 @@ interface Separators {
 
 /** A ruler above or below a grid: its rows, the end outside. */
 interface Band {
-  c0: number;
-  c1: number;
-  lat: Separators;
+  top: number;
+  end: number;
+  separators: Separators;
 }
 
 /** Brightness row by row, worked out when a row is looked at: most never are. */
@@ -76,20 +76,22 @@ function measureBetween(
   bottom: Band,
   anyStyle: boolean,
 ): GridGeometry | null {
-  const { pitch } = top.lat;
-  if (Math.abs(pitch - bottom.lat.pitch) / pitch > 0.02) return null;
-  if (phaseDistance(top.lat.first, bottom.lat.first, pitch) > 0.15 * pitch) return null;
+  const { pitch } = top.separators;
+  if (Math.abs(pitch - bottom.separators.pitch) / pitch > 0.02) return null;
+  if (phaseDistance(top.separators.first, bottom.separators.first, pitch) > 0.15 * pitch) return null;
   const above = tintedSpan(picture, top);
   const below = tintedSpan(picture, bottom);
   if (!above || !below || Math.abs(above[0] - below[0]) > 1.5) return null;
-  const firstLine = nearestLine(picture, top.c1, pitchY, above);
-  const lastLine = nearestLine(picture, bottom.c0, pitchY, below);
+  const firstLine = nearestLine(picture, top.end, pitchY, above);
+  const lastLine = nearestLine(picture, bottom.top, pitchY, below);
   if (firstLine === null || lastLine === null || lastLine <= firstLine) return null;
 
-  const pitchX = (pitch + bottom.lat.pitch) / 2;
+  const pitchX = (pitch + bottom.separators.pitch) / 2;
   // A ruler has one more cell at either end, above those of the rulers beside the grid.
   const cells = ([start, end]: [number, number]) => Math.round((end - start) / pitchX) - 2;
-  const [first, second] = anyStyle ? [top.lat.count, bottom.lat.count] : [cells(above), cells(below)];
+  const [first, second] = anyStyle
+    ? [top.separators.count, bottom.separators.count]
+    : [cells(above), cells(below)];
   if (Math.abs(first - second) > (anyStyle ? 3 : 0)) return null;
   return {
     originX: above[0] + pitchX,
@@ -156,7 +158,7 @@ function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from
       ),
       pitchX,
     );
-    if (lat && lat.n > (best?.lat.n ?? 0)) best = { c0, c1, lat };
+    if (lat && lat.n > (best?.separators.n ?? 0)) best = { top: c0, end: c1, separators: lat };
   }
   return best;
 }
@@ -187,8 +189,8 @@ function combOfGaps(centres: readonly number[], gap: number, least: number): Sep
   const { teeth } = bestComb(centres, gap, 0.25);
   const pitch = teeth.length >= least ? fitTeeth(teeth)?.slope : undefined;
   if (!pitch) return null;
-  const first = teeth[0].x;
-  const last = teeth[teeth.length - 1].x;
+  const first = teeth[0].place;
+  const last = teeth[teeth.length - 1].place;
   const between = gaps(centres);
   const tidy = between.filter((value) => Math.abs(value - gap) <= 0.25 * gap).length / between.length;
   return { n: teeth.length, pitch, first, count: Math.round((last - first) / pitch) + 1, tidy };
@@ -205,7 +207,8 @@ function findStripedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from: 
     const height = Math.max(least, Math.round(share * pitchY));
     for (const [c0, c1] of windows(picture, from, to, height)) {
       const lat = stripesOf(columnMeans(picture, c0, c1), pitchX);
-      if (lat && lat.n > (best?.lat.n ?? 0) && isTinted(picture, c0, c1)) best = { c0, c1, lat };
+      if (lat && lat.n > (best?.separators.n ?? 0) && isTinted(picture, c0, c1))
+        best = { top: c0, end: c1, separators: lat };
     }
   }
   return best;
@@ -260,9 +263,9 @@ const columnMeans = (picture: Rows, c0: number, c1: number): Float64Array =>
 const centresOf = (runs: readonly Run[]): number[] => runs.map(mean);
 
 /** From where to where a band differs from paper. */
-function tintedSpan(picture: Rows, { c0, c1 }: Band): Run | null {
+function tintedSpan(picture: Rows, { top, end }: Band): Run | null {
   const spans = mergedRuns(
-    runsOf(columnMeans(picture, c0, c1), (value) => value < TINTED),
+    runsOf(columnMeans(picture, top, end), (value) => value < TINTED),
     3,
   );
   const length = ([first, last]: Run) => last - first;

@@ -51,8 +51,6 @@ export interface RulerRun {
   savedOpposing: number;
 }
 
-export const axisOf = (side: Side): Axis => (side === 'top' || side === 'bot' ? 'X' : 'Y');
-
 export const provenRail = ({ confirmed }: RulerRun, axis: Axis): Side => {
   if (axis === 'X') return confirmed.top ? 'top' : 'bot';
   return confirmed.left ? 'left' : 'right';
@@ -60,8 +58,6 @@ export const provenRail = ({ confirmed }: RulerRun, axis: Axis): Side => {
 
 export const middleOf = ({ x0, x1, y0, y1 }: TextBox, axis: Axis): number =>
   axis === 'X' ? (x0 + x1) / 2 : (y0 + y1) / 2;
-
-export const crossing = (axis: Axis): Axis => (axis === 'X' ? 'Y' : 'X');
 
 export const seedAlong = ({ opts }: RulerRun, axis: Axis): AxisCells | null =>
   opts.lineSeed ? gridOf(opts.lineSeed)[axis] : null;

@@ -1,10 +1,11 @@
 import type { OcrRead } from '../core/sessions.ts';
+import { other } from '../lattice/axis.ts';
 import type { TextBox } from '../text/detect.ts';
 import { ppRecBatch } from '../text/read.ts';
-import type { Side } from './four-sides.ts';
+import { axisOf, type Side } from './four-sides.ts';
 import { isWeakSide, type RailSample, sampleOpposingRail } from './opposing-rail.ts';
 import { arithFit, isCounting, parseNum, type RailFit, type RulerItem } from './rail-fit.ts';
-import { axisOf, crossing, middleOf, type RulerRun, type SideTiming } from './ruler-run.ts';
+import { middleOf, type RulerRun, type SideTiming } from './ruler-run.ts';
 
 const READ_SURE = 0.5;
 /** For the ends of a ruler that decide whether it is read at all. */
@@ -39,7 +40,11 @@ export async function fitNumbers(
     }
   }
   const axis = axisOf(side);
-  const placed = boxes.map((box) => ({ box, c: middleOf(box, axis), cross: middleOf(box, crossing(axis)) }));
+  const placed = boxes.map((box) => ({
+    box,
+    along: middleOf(box, axis),
+    across: middleOf(box, other(axis)),
+  }));
   const lines = inLines(placed, 0.6 * (pitch || 30));
   // A margin also shows cells and keys, with far more texts than its ruler; known lines tell which texts are its own.
   const first = run.opts.lineSeed ? lines : lines.map(someOf);
@@ -95,9 +100,9 @@ async function readRulers(
   pitch: number,
 ): Promise<RulerItem[][]> {
   const numbersIn = (line: readonly PlacedText[]): RulerItem[] =>
-    line.flatMap(({ box, c }) => {
-      const v = rulerValue(reads.get(box));
-      return v ? { v, c } : [];
+    line.flatMap(({ box, along }) => {
+      const value = rulerValue(reads.get(box));
+      return value ? { value, place: along } : [];
     });
   await read(first.flat().map(({ box }) => box));
   const rulers = lines.filter(
@@ -125,8 +130,8 @@ function readBoxes(
 interface PlacedText {
   box: TextBox;
   /** Its middle along the ruler and across it. */
-  c: number;
-  cross: number;
+  along: number;
+  across: number;
 }
 
 /** Texts from all along a line, or the whole line when it is short. */
@@ -135,12 +140,12 @@ const someOf = (line: readonly PlacedText[]): readonly PlacedText[] =>
 
 function inLines(texts: readonly PlacedText[], reach: number): PlacedText[][] {
   const lines: { texts: PlacedText[]; sum: number }[] = [];
-  for (const text of [...texts].sort((a, b) => a.cross - b.cross)) {
-    const line = lines.find((known) => Math.abs(known.sum / known.texts.length - text.cross) < reach);
+  for (const text of [...texts].sort((a, b) => a.across - b.across)) {
+    const line = lines.find((known) => Math.abs(known.sum / known.texts.length - text.across) < reach);
     if (line) {
       line.texts.push(text);
-      line.sum += text.cross;
-    } else lines.push({ texts: [text], sum: text.cross });
+      line.sum += text.across;
+    } else lines.push({ texts: [text], sum: text.across });
   }
   return lines.map((line) => line.texts);
 }

@@ -14,13 +14,16 @@ test.each([
 ])('"%s" on a ruler is %s', (text, number) => expect(parseNum(text)).toBe(number));
 
 test('misread numbers don’t bend a ruler, and seven are none', () => {
-  const items = Array.from({ length: 12 }, (_, i) => ({ v: i === 4 ? 50 : i + 1, c: 30 + 20 * i }));
+  const items = Array.from({ length: 12 }, (_, i) => ({
+    value: i === 4 ? 50 : i + 1,
+    place: 30 + 20 * i,
+  }));
   expect(arithFit(items)).toMatchObject({
-    N: 12,
-    n: 11,
-    minV: 1,
-    p: expect.closeTo(20),
-    o: expect.closeTo(20),
+    count: 12,
+    cover: 11,
+    least: 1,
+    pitch: expect.closeTo(20),
+    origin: expect.closeTo(20),
   });
   expect(arithFit(items.slice(5))).toBeNull();
 });

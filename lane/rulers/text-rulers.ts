@@ -4,9 +4,9 @@ import type { Axis, PerAxis } from '../lattice/axis.ts';
 import { gridOf } from '../lattice/geometry.ts';
 import type { Region } from '../text/detect.ts';
 import { ppVocab, type TextSessions } from '../text/read.ts';
-import type { Side } from './four-sides.ts';
+import { axisOf, type Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';
-import { axisOf, provenRail, type RulerRun, rulerLine, type TextRulerOptions } from './ruler-run.ts';
+import { provenRail, type RulerRun, rulerLine, type TextRulerOptions } from './ruler-run.ts';
 import { readSide } from './text-side.ts';
 
 export interface TextRulers extends GridGeometry {
@@ -45,27 +45,27 @@ export async function rulerGeoPP(
   ] as const) {
     const known = decided[across];
     if (decided[axis] || !known) continue;
-    await reRead(run, SIDES[axis], known.win, known.win.p);
-    decided[axis] = decide(axis, known.win.p);
+    await reRead(run, SIDES[axis], known.win, known.win.pitch);
+    decided[axis] = decide(axis, known.win.pitch);
   }
   const { X, Y } = await reviewed(run, decided);
   if (!X || !Y) return null;
   const found = {
-    cols: X.win.N,
-    rows: Y.win.N,
-    pitchX: X.win.p,
-    pitchY: Y.win.p,
-    originX: X.win.o,
-    originY: Y.win.o,
+    cols: X.win.count,
+    rows: Y.win.count,
+    pitchX: X.win.pitch,
+    pitchY: Y.win.pitch,
+    originX: X.win.origin,
+    originY: Y.win.origin,
   };
   if (!isSquareAndInside(found, image)) return null;
   return {
     ...found,
     savedWeak: run.savedWeak,
     savedOpposing: run.savedOpposing,
-    sides: (['top', 'bot', 'left', 'right'] as const).map((side) => run.fits[side]?.N ?? 0),
-    coverageX: X.win.cover / X.win.N,
-    coverageY: Y.win.cover / Y.win.N,
+    sides: (['top', 'bot', 'left', 'right'] as const).map((side) => run.fits[side]?.count ?? 0),
+    coverageX: X.win.cover / X.win.count,
+    coverageY: Y.win.cover / Y.win.count,
   };
 }
 
@@ -135,19 +135,20 @@ function bandOnRuler({ opts, image: { w, h } }: RulerRun, side: Side): Region | 
 
 function isQualified({ opts }: RulerRun, axis: Axis, fit: RailFit, otherPitch: number): boolean {
   const hint = (axis === 'X' ? opts.pHintX : opts.pHintY) ?? 0;
-  const isNear = (pitch: number) => pitch > 0 && Math.abs(fit.p - pitch) / pitch <= 0.08;
-  return fit.minV === 1 && fit.cover / fit.N >= 0.95 && (isNear(hint) || isNear(otherPitch));
+  const isNear = (pitch: number) => pitch > 0 && Math.abs(fit.pitch - pitch) / pitch <= 0.08;
+  return fit.least === 1 && fit.cover / fit.count >= 0.95 && (isNear(hint) || isNear(otherPitch));
 }
 
 function pickAxis(run: RulerRun, axis: Axis, otherPitch: number): Decision {
   const [first, second] = SIDES[axis].map((side) => run.fits[side]);
   if (first && second) {
-    if (first.N === second.N) return { win: second.n > first.n ? second : first, how: '双边一致' };
+    if (first.count === second.count)
+      return { win: second.cover > first.cover ? second : first, how: '双边一致' };
     const trusted = [first, second].filter((fit) => isQualified(run, axis, fit, otherPitch));
     return trusted.length === 1 ? { win: trusted[0], how: '可信单边' } : null;
   }
   const only = first ?? second;
-  return only && only.cover / only.N >= 0.7 ? { win: only, how: '单边' } : null;
+  return only && only.cover / only.count >= 0.7 ? { win: only, how: '单边' } : null;
 }
 
 /** The only confirmed side of an axis counts when it repeats what the chart's lines say. */
@@ -158,16 +159,16 @@ function pickLineSupportedAxis({ opts, confirmed, fits }: RulerRun, axis: Axis):
   const fit = fits[sides[0]];
   const against = fits[SIDES[axis][sides[0] === SIDES[axis][0] ? 1 : 0]];
   const { count } = gridOf(opts.lineSeed)[axis];
-  const isSupported = fit && fit.N === count && fit.minV <= 2 && fit.cover / fit.N >= 0.9;
-  if (!isSupported || (against && against.cover / against.N >= 0.7)) return null;
+  const isSupported = fit && fit.count === count && fit.least <= 2 && fit.cover / fit.count >= 0.9;
+  if (!isSupported || (against && against.cover / against.count >= 0.7)) return null;
   return { win: fit, how: '格线互证单边' };
 }
 
 /** Reads sides again in narrow bands along the grid's edges, which the other axis's ruler gives. */
 async function reRead(run: RulerRun, sides: readonly Side[], extent: RailFit, pitch: number): Promise<void> {
   const { w, h } = run.image;
-  const start = extent.o;
-  const end = extent.o + extent.N * extent.p;
+  const start = extent.origin;
+  const end = extent.origin + extent.count * extent.pitch;
   const outside = Math.max(16, Math.round(1.6 * pitch));
   const inside = Math.max(6, Math.round(0.6 * pitch));
   const axis = axisOf(sides[0]);
@@ -199,9 +200,9 @@ async function reviewed(run: RulerRun, decided: PerAxis<Decision>): Promise<PerA
     const loser = SIDES[axis].find((side) => run.fits[side] !== own.win);
     if (!loser) continue;
     const before = run.fits[loser];
-    await reRead(run, [loser], known.win, own.win.p);
+    await reRead(run, [loser], known.win, own.win.pitch);
     const fit = run.fits[loser];
-    if (fit && fit !== before && fit.N !== own.win.N && isQualified(run, axis, fit, known.win.p))
+    if (fit && fit !== before && fit.count !== own.win.count && isQualified(run, axis, fit, known.win.pitch))
       after[axis] = null;
   }
   return after;

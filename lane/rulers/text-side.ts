@@ -1,16 +1,8 @@
-import type { Axis } from '../lattice/axis.ts';
+import { type Axis, other } from '../lattice/axis.ts';
 import { boundedShortSide, detectText, type Region, SHORT_SIDE, type TextBox } from '../text/detect.ts';
-import type { Side } from './four-sides.ts';
+import { axisOf, type Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';
-import {
-  axisOf,
-  crossing,
-  middleOf,
-  type RulerRun,
-  rulerLine,
-  type SideTiming,
-  seedAlong,
-} from './ruler-run.ts';
+import { middleOf, type RulerRun, rulerLine, type SideTiming, seedAlong } from './ruler-run.ts';
 import { fitNumbers } from './side-numbers.ts';
 
 export interface SideRequest {
@@ -57,9 +49,9 @@ export async function readSide(run: RulerRun, request: SideRequest): Promise<Rai
     return fitNumbers(run, side, boxes, pitch, mayLimit, timing);
   };
   const fit = await fitWith(hint, opposing);
-  if (!fit || !hint || Math.abs(fit.p - hint) / hint <= 0.03) return fit;
-  const again = await fitWith(fit.p, false);
-  return again && again.n >= fit.n ? again : fit;
+  if (!fit || !hint || Math.abs(fit.pitch - hint) / hint <= 0.03) return fit;
+  const again = await fitWith(fit.pitch, false);
+  return again && again.cover >= fit.cover ? again : fit;
 }
 
 /** Numbers that stand close are found as one text: it is cut into as many parts as it covers cells. */
@@ -75,7 +67,7 @@ function perCell(box: TextBox, axis: Axis, pitch: number): TextBox[] {
 }
 
 function isOnRuler(run: RulerRun, side: Side, box: TextBox): boolean {
-  const across = crossing(axisOf(side));
+  const across = other(axisOf(side));
   const seed = seedAlong(run, across);
   return !seed || Math.abs(middleOf(box, across) - rulerLine(seed, side)) <= 0.48 * seed.pitch;
 }

@@ -64,16 +64,20 @@ function drawLine(random: Random, face: Face): { picture: PixelImage; characters
 }
 
 /** A run's character if it is one whole digit; anything else is to be read as none. */
-function labelOf({ a, b }: GlyphRun, zoom: number, characters: readonly Character[]): CellLabel | null {
+function labelOf(
+  { first, last }: GlyphRun,
+  zoom: number,
+  characters: readonly Character[],
+): CellLabel | null {
   const met = characters.filter(({ from, to }) => {
-    const overlap = Math.min(to, (b + 1) / zoom) - Math.max(from, a / zoom);
+    const overlap = Math.min(to, (last + 1) / zoom) - Math.max(from, first / zoom);
     return overlap > 0.25 * (to - from);
   });
   if (met.length !== 1) return met.length ? { kind: 'off-lattice' } : null;
   const [{ text, from, to }] = met;
   if (!/\d/.test(text)) return { kind: 'off-lattice' };
   // A broken digit's part is no digit; a thin "1" is as wide as it gets.
-  const isWhole = text === '1' || (b + 1 - a) / zoom > 0.6 * (to - from);
+  const isWhole = text === '1' || (last + 1 - first) / zoom > 0.6 * (to - from);
   return isWhole ? { kind: 'digit', number: Number(text) } : { kind: 'off-lattice' };
 }
 
@@ -82,16 +86,16 @@ await stream((random, faces) => {
   const zoom = random.pick([1, 1, 2, 3]);
   const threshold = random.pick([28, 28, 18, 65]);
   const whole = { x0: 0, y0: 0, x1: picture.w, y1: picture.h };
-  const { glyphs, ink, zw, zh } = rocrGlyphsIn(picture, whole, 'x', { threshold, zoom });
+  const { glyphs, ink, w, h } = rocrGlyphsIn(picture, whole, 'X', { threshold, zoom });
   const soft = random.chance(0.2);
   const cells: [CellPatch, CellLabel][] = [];
   for (const run of glyphs) {
     const label = labelOf(run, zoom, characters);
-    if (!label || run.hi - run.lo < 5) continue;
-    const box = { x0: run.a, x1: run.b, y0: run.lo, y1: run.hi };
+    if (!label || run.furthest - run.nearest < 5) continue;
+    const box = { x0: run.first, x1: run.last, y0: run.nearest, y1: run.furthest };
     const patch = soft
-      ? mkCell(box.x0, box.y0, box.x1 - box.x0 + 1, box.y1 - box.y0 + 1, ink, zw)
-      : rocrMkCell32(box, ink, zw, zh);
+      ? mkCell(box.x0, box.y0, box.x1 - box.x0 + 1, box.y1 - box.y0 + 1, ink, w)
+      : rocrMkCell32(box, ink, w, h);
     cells.push([patch, label]);
   }
   return cells.map(([patch, label]) => cellRecord(patch, label));
