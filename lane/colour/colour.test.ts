@@ -53,7 +53,7 @@ test('hues, and their distance the short way round', () => {
 test('the nearest bead is the first in the palette on ties, and remembering it changes no answer', () => {
   const ctx = testContext({ CARB_CACHE_MAX: '2' });
   const c6 = carbNN(ctx, 0x94, 0xbf, 0xe2);
-  expect(c6).toEqual({ n: 'C6', d: 0 });
+  expect(c6).toEqual({ code: 'C6', distance: 0 });
   expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toBe(c6);
   carbNN(ctx, 0, 0, 0);
   carbNN(ctx, 1, 0, 0);

@@ -11,8 +11,8 @@ export const CARB_LAB: ReadonlyMap<string, Lab> = new Map(
 export const CARB_NOEVID: ReadonlySet<string> = new Set(['B4', 'B5', 'D15', 'R5']);
 
 interface NearestBead {
-  readonly n: string;
-  readonly d: number;
+  readonly code: string;
+  readonly distance: number;
 }
 
 const nearestSoFar = ({ setting }: EngineContext) => ({
@@ -28,10 +28,10 @@ export function carbNN(ctx: EngineContext, r: number, g: number, b: number): Nea
   if (known) return known;
 
   const lab = rgbToLab(r, g, b);
-  let nearest: NearestBead = { n: '', d: Number.POSITIVE_INFINITY };
-  for (const [n, beadLab] of CARB_LAB) {
-    const d = ciede2000(lab, beadLab);
-    if (d < nearest.d) nearest = { n, d };
+  let nearest: NearestBead = { code: '', distance: Number.POSITIVE_INFINITY };
+  for (const [code, beadLab] of CARB_LAB) {
+    const distance = ciede2000(lab, beadLab);
+    if (distance < nearest.distance) nearest = { code, distance };
   }
   if (byColour.size >= limit) byColour.clear();
   byColour.set(key, nearest);

@@ -5,22 +5,23 @@ import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';
 import { centred, paint, whiteCell } from './glyph-cell.ts';
+import type { InkMask } from './ink.ts';
 
 const DIGITS = 10;
 const INK_SHARE = 0.3;
 
 /** A digit printed on a ruler or in a title as the digit models know it: black on white, at most three times enlarged. */
-export function rocrMkCell32(glyph: PixelBox, ink: ArrayLike<number>, zw: number, zh: number): CellPatch {
-  const { w: gw, h: gh } = boxSize(glyph);
-  const scale = Math.min(24 / gh, 26 / gw, 3);
-  const { width, height, left, top } = centred(gw, gh, scale);
+export function rocrMkCell32(glyph: PixelBox, { ink, w, h }: InkMask): CellPatch {
+  const size = boxSize(glyph);
+  const scale = Math.min(24 / size.h, 26 / size.w, 3);
+  const { width, height, left, top } = centred(size.w, size.h, scale);
   const cell = whiteCell();
   for (let ty = 0; ty < height; ty++) {
-    const [y0, y1] = covered(ty, gh, height, glyph.y0, zh);
+    const [y0, y1] = covered(ty, size.h, height, glyph.y0, h);
     for (let tx = 0; tx < width; tx++) {
-      const [x0, x1] = covered(tx, gw, width, glyph.x0, zw);
+      const [x0, x1] = covered(tx, size.w, width, glyph.x0, w);
       let inked = 0;
-      for (let y = y0; y < y1; y++) for (let x = x0; x < x1; x++) inked += ink[y * zw + x];
+      for (let y = y0; y < y1; y++) for (let x = x0; x < x1; x++) inked += ink[y * w + x];
       const area = (y1 - y0) * (x1 - x0);
       if (area > 0 && inked >= INK_SHARE * area) paint(cell, left + tx, top + ty, 0);
     }
@@ -42,10 +43,9 @@ function covered(
 }
 
 export interface RulerDigit {
-  /** The digit. */
-  pn: number;
+  digit: number;
   /** Its probability. */
-  pN: number;
+  sureness: number;
 }
 
 /** Reads digit cells in one run; null when the run fails. */
@@ -60,10 +60,10 @@ export async function rocrReadDigits(
   // Models may know more classes than the ten digits.
   const classes = Math.floor(data.length / cells.length);
   return cells.map((_, i) => {
-    const pn = bestClass(data, i * classes, DIGITS);
+    const digit = bestClass(data, i * classes, DIGITS);
     let sum = 0;
-    for (let digit = 0; digit < DIGITS; digit++)
-      sum += Math.exp(data[i * classes + digit] - data[i * classes + pn]);
-    return { pn, pN: 1 / sum };
+    for (let other = 0; other < DIGITS; other++)
+      sum += Math.exp(data[i * classes + other] - data[i * classes + digit]);
+    return { digit, sureness: 1 / sum };
   });
 }

@@ -14,8 +14,8 @@ export interface LineLattice {
 }
 
 interface Place {
-  k: number;
-  x: number;
+  line: number;
+  place: number;
 }
 
 interface Fit {
@@ -48,7 +48,7 @@ export function lsdLatticeAxis(luma: Float64Array, w: number, h: number, axis: A
   const { line, places } = fits
     .filter(({ quality }) => quality >= 0.7 * clearest)
     .reduce((best, fit) => (fit.places.length > best.places.length ? fit : best));
-  const cells = places.map(({ k }) => k);
+  const cells = places.map(({ line }) => line);
   const [from, to] = [Math.min(...cells), Math.max(...cells)];
   const at = (k: number) => line.intercept + k * line.slope;
   return { pitch: line.slope, first: at(from), last: at(to), cells: to - from, matched: places.length };
@@ -117,24 +117,24 @@ function commonGaps(peaks: readonly number[]): number[] {
 
 function fitFrom(profile: Float64Array, peaks: readonly number[], anchor: number, pitch: number): Fit | null {
   const match = ({ slope, intercept }: Line): Place[] =>
-    peaks.flatMap((x) => {
-      const k = Math.round((x - intercept) / slope);
-      return Math.abs(x - intercept - k * slope) < REACH * slope ? { k, x } : [];
+    peaks.flatMap((place) => {
+      const line = Math.round((place - intercept) / slope);
+      return Math.abs(place - intercept - line * slope) < REACH * slope ? { line, place } : [];
     });
   let line: Line = { slope: pitch, intercept: anchor };
   let places = match(line);
   if (places.length < LINES_MIN) return null;
   for (let pass = 0; pass < 3; pass++) {
     const fitted = fitLine(
-      places.map(({ k }) => k),
-      places.map(({ x }) => x),
+      places.map(({ line }) => line),
+      places.map(({ place }) => place),
     );
     if (!fitted) break;
     line = fitted;
     places = match(line);
   }
   if (!places.length) return null;
-  const cells = places.map(({ k }) => k);
+  const cells = places.map(({ line }) => line);
   const strengths: number[] = [];
   for (let k = Math.min(...cells); k <= Math.max(...cells); k++) {
     const strength = profile[Math.round(line.intercept + k * line.slope)];

@@ -35,9 +35,9 @@ test.each<[string, (x: number, y: number) => Rgb]>([
     (x, y) => (isCode(x, y) || isDigit(x, y) || (x > 40 && (y === 2 || x === 50)) ? WHITE : BLUE),
   ],
 ])('a quantity %s is found beside the code', (_, colourAt) => {
-  const { qx0, qglyphs } = read(colourAt);
-  expect(qx0).toBe(32);
-  expect(qglyphs.map(({ ga, gw, gh }) => [ga + qx0, gw, gh])).toEqual([
+  const { quantityStart, quantityGlyphs } = read(colourAt);
+  expect(quantityStart).toBe(32);
+  expect(quantityGlyphs.map(({ first, width, height }) => [first + quantityStart, width, height])).toEqual([
     [60, 6, 10],
     [72, 6, 10],
     [84, 6, 10],
@@ -52,5 +52,5 @@ test('the code is cut out without the quantity', () => {
 test('a block no wider than a code has no quantity', () => {
   const image = { rgb: new Uint8Array(30 * 20 * 3).fill(90), w: 30, h: 20 };
   const narrow = legendCodeCellNF(testContext(), image, { x0: 0, x1: 29, y0: 0, y1: 19, cc: [90, 90, 90] });
-  expect([narrow.qx0, narrow.qink.length, narrow.qglyphs]).toEqual([30, 0, []]);
+  expect([narrow.quantityStart, narrow.quantityInk.length, narrow.quantityGlyphs]).toEqual([30, 0, []]);
 });

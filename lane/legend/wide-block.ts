@@ -12,24 +12,24 @@ const DARK = 600;
 
 /** One glyph of a quantity window: its columns, its inked rows and its size. */
 export interface GlyphSpan {
-  ga: number;
-  gb: number;
+  first: number;
+  last: number;
   y0: number;
   y1: number;
-  gh: number;
-  gw: number;
+  height: number;
+  width: number;
 }
 
 /** A wide legend block cut in two: the code at its left and the quantity beside it. */
 export interface WideBlock {
   cell: CellPatch;
   ink: Uint8Array;
-  qink: Uint8Array;
+  quantityInk: Uint8Array;
   /** The quantity's first column in the block. */
-  qx0: number;
-  zw: number;
-  zh: number;
-  qglyphs: GlyphSpan[];
+  quantityStart: number;
+  w: number;
+  h: number;
+  quantityGlyphs: GlyphSpan[];
 }
 
 /** Reads a block of the newer legend layout, which carries code and quantity side by side. */
@@ -43,11 +43,13 @@ export function legendCodeCellNF(ctx: EngineContext, image: PixelImage, bar: Col
   return {
     cell: cellOfInk(block, inkBox(block, 0, codeWidth - 1)),
     ink: block.ink,
-    qink: quantity.ink,
-    qx0: codeWidth,
-    zw: block.w,
-    zh: block.h,
-    qglyphs: glyphSpans(quantity).filter(({ gw, gh }) => gw >= 2 && gh >= 4 && gw * gh >= 12),
+    quantityInk: quantity.ink,
+    quantityStart: codeWidth,
+    w: block.w,
+    h: block.h,
+    quantityGlyphs: glyphSpans(quantity).filter(
+      ({ width, height }) => width >= 2 && height >= 4 && width * height >= 12,
+    ),
   };
 }
 
@@ -112,7 +114,7 @@ export function glyphSpans(mask: InkMask): GlyphSpan[] {
     const box = start < 0 ? null : inkBox(mask, start, x - 1);
     if (box) {
       const { w: gw, h: gh } = boxSize(box);
-      spans.push({ ga: box.x0, gb: box.x1, y0: box.y0, y1: box.y1, gh, gw });
+      spans.push({ first: box.x0, last: box.x1, y0: box.y0, y1: box.y1, height: gh, width: gw });
     }
     start = -1;
   }

@@ -142,16 +142,16 @@ interface InkedTeeth {
 
 /** Sets the numbers of all teeth in one run; false when the model fails. */
 async function readTeeth(model: ModelSession, bands: readonly InkedTeeth[]): Promise<boolean> {
-  const cells = bands.flatMap(({ ink: { ink, w, h }, teeth }) =>
-    teeth.flatMap(({ glyphs }) => glyphs.map((glyph) => rocrMkCell32(glyph, ink, w, h))),
+  const cells = bands.flatMap(({ ink, teeth }) =>
+    teeth.flatMap(({ glyphs }) => glyphs.map((glyph) => rocrMkCell32(glyph, ink))),
   );
   const digits = await rocrReadDigits(model, cells);
   if (!digits) return false;
   let at = 0;
   for (const tooth of bands.flatMap(({ teeth }) => teeth)) {
-    for (const { pn, pN } of digits.slice(at, at + tooth.glyphs.length)) {
-      tooth.value = tooth.value * 10 + pn;
-      tooth.conf = Math.min(tooth.conf, pN);
+    for (const { digit, sureness } of digits.slice(at, at + tooth.glyphs.length)) {
+      tooth.value = tooth.value * 10 + digit;
+      tooth.conf = Math.min(tooth.conf, sureness);
     }
     at += tooth.glyphs.length;
     tooth.isSure = tooth.conf >= SURE;

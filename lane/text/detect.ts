@@ -25,9 +25,9 @@ const SURE = 0.5;
 const UNCLIP = 1.6;
 
 export interface DetectorInput {
-  t: FloatTensor;
-  H: number;
-  W: number;
+  tensor: FloatTensor;
+  h: number;
+  w: number;
   /** From pixels of the region to those of the input. */
   ratio: number;
 }
@@ -45,13 +45,13 @@ export const inputSide = (length: number, ratio: number): number =>
  */
 export function ppDetPre({ rgb, w, h }: PixelImage, T: number): DetectorInput {
   const ratio = enlargement(w, h, T);
-  const H = inputSide(h, ratio);
-  const W = inputSide(w, ratio);
-  const [rows, columns] = [Math.min(H, Math.ceil(h * ratio)), Math.min(W, Math.ceil(w * ratio))];
-  const data = new Float32Array(3 * H * W);
+  const input = { w: inputSide(w, ratio), h: inputSide(h, ratio) };
+  const channelSize = input.w * input.h;
+  const [rows, columns] = [Math.min(input.h, Math.ceil(h * ratio)), Math.min(input.w, Math.ceil(w * ratio))];
+  const data = new Float32Array(3 * channelSize);
   for (let channel = 0; channel < 3; channel++) {
     const white = (1 - MEANS[channel]) / SPREADS[channel];
-    data.fill(white, channel * H * W, (channel + 1) * H * W);
+    data.fill(white, channel * channelSize, (channel + 1) * channelSize);
   }
   // Millions of pixels: what a row or a column shares is worked out once.
   const places = Array.from({ length: columns }, (_, x) => between(x, ratio, w));
@@ -67,7 +67,7 @@ export function ppDetPre({ rgb, w, h }: PixelImage, T: number): DetectorInput {
     }
     for (let channel = 0; channel < 3; channel++) {
       const [scale, offset] = [1 / (255 * SPREADS[channel]), MEANS[channel] / SPREADS[channel]];
-      const row = (channel * H + y) * W;
+      const row = channel * channelSize + y * input.w;
       for (let x = 0; x < columns; x++) {
         const left = blended[firsts[x] + channel];
         const right = blended[seconds[x] + channel];
@@ -75,7 +75,7 @@ export function ppDetPre({ rgb, w, h }: PixelImage, T: number): DetectorInput {
       }
     }
   }
-  return { t: { data, dims: [1, 3, H, W] }, H, W, ratio };
+  return { tensor: { data, dims: [1, 3, input.h, input.w] }, ...input, ratio };
 }
 
 /** The two source pixels under a target pixel's middle, and how far it lies towards the second. */
@@ -88,15 +88,15 @@ function between(target: number, ratio: number, size: number): [number, number, 
 /** The boxes around a detector's patches of text, in pixels of the region. */
 export function ppDetPost(
   prob: Float32Array,
-  { H, W, ratio }: DetectorInput,
-  { w, h }: Pick<PixelImage, 'w' | 'h'>,
+  { w, h, ratio }: DetectorInput,
+  region: Pick<PixelImage, 'w' | 'h'>,
 ): TextBox[] {
-  const seen = new Uint8Array(H * W);
+  const seen = new Uint8Array(w * h);
   const boxes: TextBox[] = [];
-  for (let seed = 0; seed < H * W; seed++) {
+  for (let seed = 0; seed < w * h; seed++) {
     if (seen[seed] || !(prob[seed] > TEXT)) continue;
-    const pixels = flood(W, H, [seed], (pixel) => prob[pixel] > TEXT, true, seen);
-    const box = boxAround(pixels, W);
+    const pixels = flood(w, h, [seed], (pixel) => prob[pixel] > TEXT, true, seen);
+    const box = boxAround(pixels, w);
     const [width, height] = [box.x1 - box.x0 + 1, box.y1 - box.y0 + 1];
     const score = pixels.reduce((sum, pixel) => sum + prob[pixel], 0) / pixels.length;
     if (Math.min(width, height) < 3 || score < SURE) continue;
@@ -105,8 +105,8 @@ export function ppDetPost(
     const found = {
       x0: Math.max(0, Math.floor((box.x0 - more) / ratio)),
       y0: Math.max(0, Math.floor((box.y0 - more) / ratio)),
-      x1: Math.min(w - 1, Math.ceil((box.x1 + more) / ratio)),
-      y1: Math.min(h - 1, Math.ceil((box.y1 + more) / ratio)),
+      x1: Math.min(region.w - 1, Math.ceil((box.x1 + more) / ratio)),
+      y1: Math.min(region.h - 1, Math.ceil((box.y1 + more) / ratio)),
       score,
     };
     if (found.x1 - found.x0 >= 3 && found.y1 - found.y0 >= 3) boxes.push(found);
@@ -142,7 +142,7 @@ export async function detectText(
   const [x0, y0, x1, y1] = region;
   const part = cutOut(image, x0, y0, x1 - x0, y1 - y0);
   const input = ppDetPre(part, shortSide);
-  const [{ data }] = Object.values(await model.run({ x: input.t }));
+  const [{ data }] = Object.values(await model.run({ x: input.tensor }));
   return ppDetPost(data, input, part);
 }
 

@@ -161,15 +161,15 @@ async function spell(
   if (digits.length < 4 || kinds.filter((kind) => kind === 'word').length < WORDS) return null;
   const read = await rocrReadDigits(
     model,
-    digits.map((glyph) => rocrMkCell32(glyph, ink, strip.w, strip.h)),
+    digits.map((glyph) => rocrMkCell32(glyph, { ink, w: strip.w, h: strip.h })),
   );
   if (!read) return null;
   let at = 0;
   return kinds
     .map((kind) => {
       if (kind !== 'digit') return kind ? MARK : '';
-      const { pn, pN } = read[at++];
-      return pN >= SURE ? String(pn) : MARK;
+      const { digit, sureness } = read[at++];
+      return sureness >= SURE ? String(digit) : MARK;
     })
     .join('');
 }

@@ -31,10 +31,13 @@ export function* digitsOf(random: Random, face: Face): Generator<[CellPatch, Cel
   const ink = Uint8Array.from({ length: w * h }, (_, i) =>
     Number(rgb[3 * i] + rgb[3 * i + 1] + rgb[3 * i + 2] < DARK),
   );
-  const glyphs = glyphSpans({ ink, w, h }).filter(({ gh }) => gh >= 4);
+  const glyphs = glyphSpans({ ink, w, h }).filter(({ height }) => height >= 4);
   // Digits that touch or broke apart can't be named.
   if (glyphs.length !== text.length) return;
-  for (const [i, { ga, gb, y0, y1 }] of glyphs.entries()) {
-    yield [digitCell({ ink, w, h }, { x0: ga, x1: gb, y0, y1 }), { kind: 'digit', number: Number(text[i]) }];
+  for (const [i, { first, last, y0, y1 }] of glyphs.entries()) {
+    yield [
+      digitCell({ ink, w, h }, { x0: first, x1: last, y0, y1 }),
+      { kind: 'digit', number: Number(text[i]) },
+    ];
   }
 }

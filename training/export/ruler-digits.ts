@@ -86,16 +86,16 @@ await stream((random, faces) => {
   const zoom = random.pick([1, 1, 2, 3]);
   const threshold = random.pick([28, 28, 18, 65]);
   const whole = { x0: 0, y0: 0, x1: picture.w, y1: picture.h };
-  const { glyphs, ink, w, h } = rocrGlyphsIn(picture, whole, 'X', { threshold, zoom });
+  const print = rocrGlyphsIn(picture, whole, 'X', { threshold, zoom });
   const soft = random.chance(0.2);
   const cells: [CellPatch, CellLabel][] = [];
-  for (const run of glyphs) {
+  for (const run of print.glyphs) {
     const label = labelOf(run, zoom, characters);
     if (!label || run.furthest - run.nearest < 5) continue;
     const box = { x0: run.first, x1: run.last, y0: run.nearest, y1: run.furthest };
     const patch = soft
-      ? mkCell(box.x0, box.y0, box.x1 - box.x0 + 1, box.y1 - box.y0 + 1, ink, w)
-      : rocrMkCell32(box, ink, w, h);
+      ? mkCell(box.x0, box.y0, box.x1 - box.x0 + 1, box.y1 - box.y0 + 1, print.ink, print.w)
+      : rocrMkCell32(box, print);
     cells.push([patch, label]);
   }
   return cells.map(([patch, label]) => cellRecord(patch, label));

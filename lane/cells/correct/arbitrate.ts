@@ -90,7 +90,7 @@ export function colorArbitrate(
 
 function hold(ctx: EngineContext, bucket: Bucket, colours: readonly Rgb[]): Poll {
   const nearest = ([red, green, blue]: Rgb) =>
-    carbNN(ctx, Math.round(red), Math.round(green), Math.round(blue)).n;
+    carbNN(ctx, Math.round(red), Math.round(green), Math.round(blue)).code;
   const votes = groupBy(bucket.cells, (i) => nearest(colours[i]));
   const [favourite, voters] = [...votes].reduce((best, vote) =>
     vote[1].length > best[1].length ? vote : best,

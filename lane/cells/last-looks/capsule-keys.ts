@@ -41,7 +41,7 @@ export function addCapsuleKeys(
     if ((num !== null && num < FEWEST_CELLS) || (isColourful && dERGB(cc, bead) > APART.bead)) continue;
     const count = cellsLike(cc);
     const isKnown = Object.entries(declared).some(([key, quantity]) => {
-      const anchor = stats?.anc.get(codeKey(key));
+      const anchor = stats?.anchors.get(codeKey(key));
       const isAlike = anchor && dERGB(anchor, cc) <= APART.known;
       return isAlike && Math.abs((quantity ?? 0) - count) <= Math.max(8, 0.25 * count);
     });

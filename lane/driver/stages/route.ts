@@ -19,7 +19,7 @@ export function decideRoute(ctx: EngineContext, run: RecognitionRun): void {
   const { declared, stats, source } = run.legend;
   if (!declared || !stats || colourBars(run) || setting('ROUTE_OFF')) return;
   const marks = typeof source === 'object' && source ? source : {};
-  const agreement = weighLegend(ctx, declared, stats.cnt, marks.nc);
+  const agreement = weighLegend(ctx, declared, stats.counts, marks.nc);
   run.undeclared = agreement.undeclared;
   if (isColourProof(ctx, run, agreement)) {
     run.route = 'trust-band';
@@ -54,7 +54,7 @@ function putGridFirst(ctx: EngineContext, run: RecognitionRun, read: Legend, { b
   const { stats, blockOf, source, scan } = legend;
   if (!stats) return;
   const vivid = scan?.nfRoute
-    ? vividColours(picture, grid.loc, grid.codes, new Set(stats.cntLo.keys()))
+    ? vividColours(picture, grid.loc, grid.codes, new Set(stats.rareCounts.keys()))
     : null;
   const counted = gridFirstKey(ctx, { read, blockOf, stats, vivid });
   if (!counted) return;
@@ -62,7 +62,7 @@ function putGridFirst(ctx: EngineContext, run: RecognitionRun, read: Legend, { b
   run.route = 'grid-first';
   const { nc, items } = typeof source === 'object' && source ? source : {};
   const marks = {
-    nc: nc ?? stats.cnt.size,
+    nc: nc ?? stats.counts.size,
     items: items ?? '',
     route: 'grid-first',
     gridSynth: true,

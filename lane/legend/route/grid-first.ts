@@ -30,10 +30,10 @@ export function gridFirstKey(ctx: EngineContext, evidence: KeyEvidence): Record<
   const { read, blockOf, stats } = evidence;
   const key: Record<string, number> = {};
   const declared = new Set(Object.keys(read).map(codeKey));
-  for (const [code, count] of stats.cnt) {
-    if (declared.has(code) || !isForeign(ctx, stats.anc.get(code), code, count)) key[code] = count;
+  for (const [code, count] of stats.counts) {
+    if (declared.has(code) || !isForeign(ctx, stats.anchors.get(code), code, count)) key[code] = count;
   }
-  for (const [code, count] of stats.cntLo) if (isBorneOut(evidence, code)) key[code] = count;
+  for (const [code, count] of stats.rareCounts) if (isBorneOut(evidence, code)) key[code] = count;
   for (const [name, quantity] of Object.entries(read)) {
     const block = blockOf?.[name];
     if (!(codeKey(name) in key) && (quantity ?? 0) <= FEW && block && !isNearWhite(block)) {
@@ -61,11 +61,11 @@ function isBorneOut({ read, blockOf, stats, vivid }: KeyEvidence, code: string):
     const block = blockOf?.[name];
     return block && !isNearWhite(block) ? [block] : [];
   };
-  const isShown = (name: string) => stats.cnt.has(codeKey(name));
+  const isShown = (name: string) => stats.counts.has(codeKey(name));
   const names = Object.keys(read).filter((name) => isShown(name) || (read[name] ?? 0) <= FEW);
   const blocks = names.flatMap(colourOf);
   if (!blocks.length) return true;
-  const colour = vivid?.get(code) ?? stats.cntLoDom.get(code);
+  const colour = vivid?.get(code) ?? stats.rareColours.get(code);
   if (!colour) return false;
   const isNear = (other: Rgb, distance: number) => colourDistance(colour, other) <= distance;
   if (!blocks.some((block) => isNear(block, SAME)) && !(vivid && hasOwnHue(colour, code))) return false;
@@ -84,12 +84,12 @@ function hasOwnHue(colour: Rgb, code: string): boolean {
 function withoutNoise(
   key: Record<string, number>,
   read: Legend,
-  { cntLo }: GridStats,
+  { rareCounts }: GridStats,
 ): Record<string, number> {
   const letters = new Set(Object.keys(read).map(([letter]) => letter));
   return Object.fromEntries(
     Object.entries(key).filter(
-      ([code, count]) => count > 5 || (read[code] ?? 0) > 0 || letters.has(code[0]) || cntLo.has(code),
+      ([code, count]) => count > 5 || (read[code] ?? 0) > 0 || letters.has(code[0]) || rareCounts.has(code),
     ),
   );
 }

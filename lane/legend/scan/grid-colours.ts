@@ -58,23 +58,28 @@ export function codeColours(
 
 /** The grid's codes with their counts and colours; a colour near white is never kept, since paper has it too. */
 export interface GridStats {
-  cnt: Map<string, number>;
-  anc: Map<string, Rgb>;
+  counts: Map<string, number>;
+  anchors: Map<string, Rgb>;
   /** Codes of a few cells, which are as often misread. */
-  cntLo: Map<string, number>;
-  cntLoDom: Map<string, Rgb>;
+  rareCounts: Map<string, number>;
+  rareColours: Map<string, Rgb>;
 }
 
 export function gridStats(image: PixelImage, loc: GridGeometry, codes: CellCodes, rows: number): GridStats {
-  const stats: GridStats = { cnt: new Map(), anc: new Map(), cntLo: new Map(), cntLoDom: new Map() };
+  const stats: GridStats = {
+    counts: new Map(),
+    anchors: new Map(),
+    rareCounts: new Map(),
+    rareColours: new Map(),
+  };
   for (const [code, { cells, colour }] of codeColours(image, loc, codes, rows)) {
     const isPaper = colour.every((channel) => channel > 235);
     if (cells >= MIN_CELLS) {
-      stats.cnt.set(code, cells);
-      if (!isPaper) stats.anc.set(code, colour);
+      stats.counts.set(code, cells);
+      if (!isPaper) stats.anchors.set(code, colour);
     } else if (cells >= 3 && !isPaper) {
-      stats.cntLo.set(code, cells);
-      stats.cntLoDom.set(code, colour);
+      stats.rareCounts.set(code, cells);
+      stats.rareColours.set(code, colour);
     }
   }
   return stats;
