@@ -25,10 +25,10 @@ function runWith(declared: Legend, counts: Record<string, number>, source: objec
     source: { ...source },
     blockOf: Object.fromEntries(Object.keys(declared).map((code) => [code, beadOf(code)])),
     stats: {
-      cnt: new Map(frequent),
-      anc: new Map(frequent.map(([code]) => [code, beadOf(code)])),
-      cntLo: new Map(),
-      cntLoDom: new Map(),
+      counts: new Map(frequent),
+      anchors: new Map(frequent.map(([code]) => [code, beadOf(code)])),
+      rareCounts: new Map(),
+      rareColours: new Map(),
     },
   });
   return run;
