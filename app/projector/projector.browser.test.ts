@@ -37,6 +37,13 @@ async function litPegs(brightness: number): Promise<string> {
   return pegs.join('\n').trim();
 }
 
+/** What `litPegs` answers for a block of lit pegs, so many from the board's left edge. */
+const block = (columns: number, rows: number, indent: number) =>
+  Array(rows)
+    .fill(' '.repeat(indent) + '#'.repeat(columns))
+    .join('\n')
+    .trim();
+
 beforeAll(async () => {
   find<HTMLSelectElement>('#sizeSelect').value = '16';
   await openPhoto(['ry', 'rr']);
@@ -48,11 +55,6 @@ test('from the guide through the code to the board: every bead is lit on its peg
   find('#bdFlat').click();
   await scan('box');
   await eventually(() => expect(lastToast()).toBe('已投影'));
-  const block = (columns: number, rows: number, indent: number) =>
-    Array(rows)
-      .fill(' '.repeat(indent) + '#'.repeat(columns))
-      .join('\n')
-      .trim();
   expect(await litPegs(120)).toBe(block(16, 16, 18));
 
   const { frames } = await boxState();
@@ -64,6 +66,46 @@ test('from the guide through the code to the board: every bead is lit on its peg
     expect.stringContaining('✓'),
   ]);
   await eventually(async () => expect((await boxState()).frames).toBeGreaterThan(frames));
+});
+
+test('the light follows where the pattern is moved, mirrored and scaled to, and the menu starts it anew', async () => {
+  const tap = (label: string) =>
+    [...app.document.querySelectorAll<HTMLElement>('#pcPage button, #pcPage label.row')]
+      .findLast((each) => each.textContent.trim().startsWith(label))
+      ?.click();
+  const isLit = (pegs: string) => eventually(async () => expect(await litPegs(120)).toBe(pegs));
+  for (const row of ['first', 'last']) find(`#pcPage .colours button:${row}-child`).click();
+  await isLit(block(8, 8, 26));
+  tap('▦画面');
+  tap('左右镜像');
+  await isLit(block(8, 8, 18));
+  tap('✥平移');
+  tap('左上');
+  await isLit(block(8, 8, 0));
+
+  tap('⌖校准');
+  tap('拉宽');
+  tap('放大');
+  await eventually(async () =>
+    expect((await boxState()).picture).toMatchObject({ scale: 1.02, aspectx: 1.02 }),
+  );
+  tap('自定义');
+  tap('保存版型');
+  expect(lastToast()).toMatch(/^已保存版型/);
+  tap('52×52');
+  tap('完成，开始拼豆');
+  expect(lastToast()).toBe('校准完成，开始拼豆');
+
+  const choose = async (item: string, outcome: string) => {
+    tap('投影···');
+    tap(item);
+    await eventually(() => expect(lastToast()).toBe(outcome));
+  };
+  await choose('重置投影画面', '投影已重置：旋转/缩放/平移/梯形校正全部归零');
+  expect((await boxState()).picture).toMatchObject({ scale: 1, aspectx: 1 });
+  await choose('清屏回待机', '已清屏，投影回待机');
+  await choose('重新投影', '已重新投影');
+  await isLit(block(8, 8, 8));
 });
 
 test('a slow box loses no press of its remote', async () => {
