@@ -63,6 +63,58 @@ test('signing in says what is wrong, and goes on without text messages', async (
   press('#zqmemAuthClose');
 });
 
+test('a picture of the album becomes the portrait once it is saved', async () => {
+  await signIn();
+  const portrait = () => find<HTMLImageElement>('#myAvatar img').src;
+  const before = portrait();
+  press('#myAvatar');
+  pressText('从图库选择');
+  await eventually(() => find('#phoneAlbum [alt="cat.jpg"]').click());
+  await eventually(() => expect(find<HTMLImageElement>('#mySheet img').src).toMatch(/^data:image\/jpeg/));
+  expect(portrait()).toBe(before);
+  pressText('保存');
+  expect(portrait()).toMatch(/^data:image\/jpeg/);
+  press('#myAvatar');
+  pressText('恢复默认头像');
+  pressText('保存');
+  expect(portrait()).toBe(before);
+  vi.spyOn(app, 'confirm').mockReturnValue(true);
+  press('#myAuthBtn');
+});
+
+test('favourites are opened, removed one by one and all at once', () => {
+  const openUrl = vi.fn();
+  app.VezivBridge = { openUrl };
+  const board = { title: '豆板', url: 'https://muvo.example/board', price: '19.9' };
+  storage.setItem(
+    'zqlt_favorites',
+    JSON.stringify([board, 'damaged', { title: '熨斗' }, { title: '收纳盒' }]),
+  );
+  press('#statFavs');
+  expect(text('#mySheet .body')).toMatch(/豆板¥19.9.*熨斗.*收纳盒/);
+  pressText('打开');
+  expect(openUrl).toHaveBeenCalledWith(board.url);
+  pressText('移除');
+  expect([text('#mySheet .body'), text('#statFavs b')]).toEqual([expect.not.stringContaining('豆板'), '2']);
+  app.__appHandleBack?.();
+  press('#mySettings');
+  pressText('清除我的收藏');
+  expect([told(), text('#statFavs b')]).toEqual(['已清空收藏', '0']);
+  app.__appHandleBack?.();
+});
+
+test('the documents are there to be read, also where they are published', () => {
+  const openUrl = vi.fn();
+  app.VezivBridge = { openUrl };
+  press('#mySettings');
+  pressText('用户协议');
+  expect([text('#webdocTitle'), text('#webdocBody').length > 500]).toEqual(['用户协议', true]);
+  press('#webdocSource');
+  expect(openUrl).toHaveBeenCalledWith('https://muvo.example/terms');
+  press('#webdocClose');
+  expect(find('#webdocMask').className).not.toContain('active');
+});
+
 test('signing out leaves no password behind, and keeps what people have made', async () => {
   await signIn();
   press('#myNickname');

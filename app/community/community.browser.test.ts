@@ -67,6 +67,24 @@ test('who leaves while a pattern loads is left in peace', async () => {
   expect(open()).toEqual(['cmlPage']);
 });
 
+test('a report says of which pattern, why and by whom, and stays when it does not arrive', async () => {
+  press('[data-tab=discover]');
+  press('#cmlFall button');
+  await eventually(() => expect(find<HTMLButtonElement>('#cmldGo').disabled).toBe(false));
+  press('#cmldReport');
+  pressText('#cmlrReasons button', '违法违规');
+  find<HTMLTextAreaElement>('#cmlrDetail').value = ' 说明 ';
+  answers.report = { code: 429, message: '操作太频繁，请稍后再试' };
+  press('#cmlrSubmit');
+  await eventually(() => expect(text('#cmlrErr')).toBe('操作太频繁，请稍后再试'));
+  delete answers.report;
+  press('#cmlrSubmit');
+  await eventually(() => expect(told()).toContain('举报已提交，感谢反馈'));
+  expect(requests.at(-1)).toMatchObject({ op: 'report', reason: 'illegal', detail: '说明', contact: '' });
+  expect(open()).toEqual(['cmlPage', 'cmlDetailPage']);
+  back();
+});
+
 async function savePattern(): Promise<void> {
   press('[data-tab=discover]');
   press('#cmlFall button');
