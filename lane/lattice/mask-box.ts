@@ -7,7 +7,7 @@ const GRID_MIN = 5;
 /** A weaker row or column still belongs to the grid beside it with this many. */
 const MARGIN_MIN = 15;
 /** The model is sure of rows and columns that it scores so far below 0. */
-const SURELY_OUTSIDE = 4;
+const SURELY_OUTSIDE = 2;
 
 export interface MaskBox {
   box: Box;

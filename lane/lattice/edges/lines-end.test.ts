@@ -27,6 +27,8 @@ const GREY: Rgb = [30, 30, 30];
 const YELLOW: Rgb = [0, 0, 40];
 const NONE: Rgb = [0, 0, 0];
 
+const EVERYTHING: Box = { X: [0, 23], Y: [0, 19] };
+
 test.each<[string, ReturnType<typeof photograph>, Box, Box]>([
   ['loses the paper beside them', photograph(GREY), { X: [1, 20], Y: [3, 18] }, GRID],
   ['gets the cells that were missed', photograph(GREY), { X: [5, 20], Y: [3, 15] }, GRID],
@@ -35,11 +37,22 @@ test.each<[string, ReturnType<typeof photograph>, Box, Box]>([
   ['stays where they fade away in bright light', photograph(GREY, 5), GRID, GRID],
 ])('a chart whose empty cells have lines between them %s', async (_, picture, found, expected) => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  expect((await settleWhereLinesEnd(cell, picture, LATTICE, found)).box).toEqual(expected);
+  expect((await settleWhereLinesEnd(cell, picture, LATTICE, found, EVERYTHING)).box).toEqual(expected);
 });
 
 test('it surely ends where they do, but not where nothing shows its empty cells', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  expect(await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, GRID)).toMatchObject({ isClear: true });
-  expect(await settleWhereLinesEnd(cell, photograph(NONE), LATTICE, GRID)).toMatchObject({ isClear: false });
+  expect(await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, GRID, EVERYTHING)).toMatchObject({
+    isClear: true,
+  });
+  expect(await settleWhereLinesEnd(cell, photograph(NONE), LATTICE, GRID, EVERYTHING)).toMatchObject({
+    isClear: false,
+  });
+});
+
+test('moiré beyond where it surely ends is not taken for its lines', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const found: Box = { X: [5, 20], Y: [3, 15] };
+  const furthest: Box = { ...found, Y: [3, 16] };
+  expect((await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, found, furthest)).box).toEqual(furthest);
 });

@@ -42,13 +42,14 @@ interface Surroundings {
 
 /**
  * Moves the edges of a photographed grid to where lines cease to run between its empty cells: either all of them have
- * lines or none. It is clear where that is when nothing else could be meant on any side.
+ * lines or none; `furthest` is where it ends at most. It is clear where it does when nothing else could be meant on any side.
  */
 export async function settleWhereLinesEnd(
   model: ModelSession,
   image: PixelImage,
   lattice: Lattice,
   found: Box,
+  furthest: Box,
 ): Promise<{ box: Box; isClear: boolean }> {
   if (Math.min(lattice.X.pitch, lattice.Y.pitch) < SMALLEST) return { box: found, isClear: false };
   const loc = geometryOf(lattice);
@@ -63,7 +64,7 @@ export async function settleWhereLinesEnd(
   const ends: Belongs[] = [];
   for (const side of SIDES) {
     const isCut = await cutOff(around, side);
-    ends.push(isCut ? 'page' : await growOut(around, side, lattice[side.axis].count));
+    ends.push(isCut ? 'page' : await growOut(around, side, furthest));
   }
   return { box, isClear: await isClearEnd(around, ends) };
 }
@@ -99,11 +100,11 @@ async function isForeign(around: Surroundings, side: Side): Promise<boolean> {
 }
 
 /** Takes in lines of cells that were missed, and tells what lies beyond them. */
-async function growOut(around: Surroundings, side: Side, count: number): Promise<Belongs> {
+async function growOut(around: Surroundings, side: Side, furthest: Box): Promise<Belongs> {
   const span = around.box[side.axis];
   for (;;) {
     const next = span[side.end] - inward(side);
-    if (next < 0 || next >= count) return 'unknown';
+    if ((next - furthest[side.axis][side.end]) * inward(side) < 0) return 'unknown';
     const belongs = judgeLine(around, side, next);
     if ((belongs === 'own' || belongs === 'fainter') && (await around.isRuler(side, next))) return 'page';
     if (belongs !== 'own') return belongs;

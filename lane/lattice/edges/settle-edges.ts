@@ -66,7 +66,7 @@ export async function settleEdges(
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
   const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
-  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far) : null;
+  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far, furthest) : null;
   const whole = crossed?.box ?? far;
   const framed = cutToFrame(image, lattice, whole);
   let settled = framed ?? whole;
