@@ -89,6 +89,7 @@ export function drawCompared(
 function drawBlocks(context: Context, guide: BeadingGuide): void {
   const { active, done } = guide.block;
   const { scale: cell } = guide;
+  context.save();
   context.textAlign = 'left';
   context.textBaseline = 'top';
   context.font = `700 ${clamp(2 * cell, 10, 18)}px sans-serif`;
@@ -116,6 +117,7 @@ function drawBlocks(context: Context, guide: BeadingGuide): void {
     context.fillStyle = picked ? PICKED : 'rgba(255,255,255,0.85)';
     context.fillText(number, x + 3, y + 3);
   });
+  context.restore();
 }
 
 /** What kind of line lies on a boundary between cells. */

@@ -140,6 +140,36 @@ test('two fingers zoom the board within limits, also while it is locked for one'
   expect(session.guideState.scale / fitScale).toBeCloseTo(16);
 });
 
+test('lines, blocks and the source picture are shown when they are wanted', async () => {
+  const shown = () => find<HTMLCanvasElement>('#bdCanvas').toDataURL();
+  const pressed = async (selector: string) => {
+    press(selector);
+    await new Promise((resolve) => afterDrawing(() => afterDrawing(() => resolve(null))));
+    return shown();
+  };
+  const plain = await pressed('#bdGuideBtn');
+  const red = await pressed('#bdGuideOn');
+  const blue = await pressed('#bdSheetGuide .dots button:nth-child(2)');
+  expect([plain === red, red === blue, (await pressed('#bdGuideOn')) === plain]).toEqual([
+    false,
+    false,
+    true,
+  ]);
+
+  press('#bdGuideClose');
+  press('#bdBlockBtn');
+  const blocks = await pressed('#bdBlockOn');
+  const picked = await pressed('#bdBlockMore .option');
+  const done = await pressed('#bdBlockMore .btn');
+  expect(new Set([plain, blocks, picked, done]).size).toBe(4);
+  expect([...session.guideState.block.done]).toEqual([0]);
+  expect((await pressed('#bdBlockOn')) === plain).toBe(true);
+
+  editor.sourceImage = document.createElement('canvas');
+  expect((await pressed('#bdCmpBtn')) === plain).toBe(false);
+  expect((await pressed('#bdCmpBtn')) === plain).toBe(true);
+});
+
 test('the back key closes what lies on top and then leads back to the photo page', () => {
   const reopened = vi.fn();
   services.reopenPhotoPage = reopened;

@@ -86,6 +86,31 @@ test('a number that was typed and given up is not there when the sheet opens aga
   back();
 });
 
+test('beads are booked row by row; those on their way count later, and a colour can go again', async () => {
+  const pickFirstOf = (series: number) => {
+    findAll('#btInPage .booking-row .pick').at(-1)?.click();
+    findAll('#btPickerMask .row')[series].click();
+    press('#btPickerMask .swatches button');
+  };
+  press('#btInBtn');
+  pickFirstOf(1);
+  pressText('+500');
+  pressText('+ 添加一行');
+  pickFirstOf(2);
+  findAll('#btInPage .booking-row [aria-label=加]')[1].click();
+  findAll('#btInPage .booking-row [aria-pressed]')[1].click();
+  pressText('确认入库');
+  await eventually(() => expect(open()).toEqual(['btPage']));
+  expect(stock()).toEqual(['A1 3', 'B1 500', 'B9 56', 'C1 0']);
+
+  for (const code of ['B1', 'C1']) {
+    press(`[aria-label="${code} 更多"]`);
+    pressText('删除该色');
+    findAll('#btConfirmMask button').at(-1)?.click();
+  }
+  expect(stock()).toEqual(['A1 3', 'B9 56']);
+});
+
 test('a finger that rests on a warehouse opens its menu, one that moves scrolls', async () => {
   const { left, top } = find('.warehouse').getBoundingClientRect();
   await drag([left + 40, top + 20], [left + 20, top + 20]);
