@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { inPage, openApp } from '../shell/testing.ts';
+import { drag, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('fullscreen');
 const { document } = app;
@@ -96,5 +96,29 @@ test('two fingers zoom the picture from where it is, within limits', () => {
   expect(find('#zoomIndicator').textContent).toBe('200%');
   fingers('touchmove', 1);
   expect(canvas.getBoundingClientRect().width).toBeCloseTo(canvas.width * 0.05);
+  press('#perlerExitBtn');
+});
+
+test('the controls can be hidden, and the button that was dragged where they lie makes room for them', async () => {
+  press('#startPerlerBtn');
+  const button = find('#perlerHideBtn');
+  const toolbar = find('#perlerToolbar');
+  const { left, top } = toolbar.getBoundingClientRect();
+  const middleOf = ({ x, y, width, height }: DOMRect): [number, number] => [x + width / 2, y + height / 2];
+  button.click();
+  expect(toolbar.checkVisibility()).toBe(false);
+  const start = middleOf(button.getBoundingClientRect());
+  await drag(start, [start[0] - 9, start[1]], [left + 40, top + 20]);
+  expect(toolbar.checkVisibility()).toBe(false);
+  const [x, y] = middleOf(button.getBoundingClientRect());
+  expect(Math.hypot(x - left - 40, y - top - 20)).toBeLessThan(2);
+
+  button.click();
+  expect(toolbar.checkVisibility()).toBe(true);
+  expect(
+    document.elementFromPoint(...middleOf(button.getBoundingClientRect()))?.closest('#perlerHideBtn'),
+  ).toBe(button);
+  const [moved, bar] = [button, toolbar].map((each) => each.getBoundingClientRect());
+  expect(moved.bottom < bar.top || moved.top > bar.bottom).toBe(true);
   press('#perlerExitBtn');
 });
