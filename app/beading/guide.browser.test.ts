@@ -206,7 +206,7 @@ test('ticks and finished colours are saved while the guide is open, and a phone 
   services.saveBeadingState = save;
   chooseMarking(1);
   await touch([cell(4, 2)]);
-  const [saveTicks] = timers.mock.calls.findLast(([, delay]) => delay === 20_000) ?? [];
+  const [saveTicks] = timers.mock.calls.findLast(([, delay]) => delay === 60_000) ?? [];
   (saveTicks as () => void)();
   expect(save).toHaveBeenCalledTimes(1);
 

@@ -29,7 +29,7 @@ export function keepQuietly(): void {
   if (isLayerOpen('bdPage') && isBegun(guideState) && !isRefused) saveProgress({ quietly: true });
 }
 
-const TICKS_MS = 20_000;
+const TICKS_MS = 60_000;
 let areTicksWaiting = false;
 
 /** Ticks follow each other quickly: those of a while are saved together. */
