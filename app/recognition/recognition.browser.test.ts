@@ -119,8 +119,11 @@ test('a review that was left goes on where it was, from the drawings', async () 
 });
 
 test('a chart that could not be read says so, and a picture that is gone does not stop a good reading', async () => {
-  await recognise({ ...READ, unread: [], unreadN: 3 });
+  const records = await recognise({ ...READ, unread: [], unreadN: 3 });
   expect(text('#rfStat')).toBe('4×1 共 4 格，其中 3 格（约 75%）读不出来');
+  for (const _ of 'a double tap') find('#rfSubmit').click();
+  await eventually(() => expect(text('#rfSubmit')).toBe('已回传，谢谢你 ✓'));
+  expect(records).toMatchObject([{ sent: picture, unreadN: 3 }]);
   find('[data-tab=my]').click();
   expect(isOpen('readFailPage')).toBe(false);
 
