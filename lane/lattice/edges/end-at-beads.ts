@@ -87,21 +87,25 @@ export async function endAtBeads(
     hasOwnGround: isReadable && showsOwnGround(box, cut, paper),
   };
   const kept = copyBox(box);
+  const beads = copyBox(box);
+  const bare: Side[] = [];
   for (const side of SIDES) {
     const { axis, end } = side;
     if (isEmptyLine(image, lattice, kept, axis, box[axis][end])) continue;
     const isSheetsEnd = endsWithPaper(page, lattice[axis].count, box[axis], kept[other(axis)], side);
     const found = await findEnd(model, page, box[axis], kept[other(axis)], side);
-    const [inner, outer] = partedAt(kept, side, found.edge);
-    const isOwn =
-      isModelled &&
-      found.isBare &&
-      !isSheetsEnd &&
-      holdsPaper(inner, page) &&
-      !endWithLines(image, lattice, inner, outer);
-    if (!isOwn) kept[axis][end] = found.edge;
+    kept[axis][end] = found.edge;
+    beads[axis][end] = found.beads;
+    if (isModelled && found.isBare && !isSheetsEnd) bare.push(side);
   }
-  return SIDES.every(({ axis }) => kept[axis][0] < kept[axis][1]) ? kept : box;
+  const isFull = !holdsPaper(beads, page);
+  for (const { axis, end } of isFull ? [] : bare) {
+    const outer = copyBox(kept);
+    outer[axis] = end ? [kept[axis][1] + 1, box[axis][1]] : [box[axis][0], kept[axis][0] - 1];
+    if (!endWithLines(image, lattice, kept, outer)) kept[axis][end] = box[axis][end];
+  }
+  const ended = isFull ? beads : kept;
+  return SIDES.every(({ axis }) => ended[axis][0] < ended[axis][1]) ? ended : box;
 }
 
 /** Whether there are empty cells of a colour that the paper around the chart hasn't: then bare paper is none of its cells. */
@@ -139,35 +143,32 @@ function endsWithPaper({ cut, paper }: Page, count: number, span: Span, across: 
   return places.filter(isPaper).length < places.length / 2;
 }
 
-/** A box up to its new edge on a side, and what lies beyond. */
-function partedAt(box: Box, side: Side, edge: number): [inner: Box, outer: Box] {
-  const { axis, end } = side;
-  const [inner, outer] = [copyBox(box), copyBox(box)];
-  inner[axis][end] = edge;
-  outer[axis][1 - end] = edge - inward(side);
-  return [inner, outer];
-}
-
-/** The outermost line with beads on a span's side, and whether beyond it lie more empty lines than a margin has. */
+/**
+ * The outermost line that may be the chart's on a span's side, and whether beyond it lie more empty lines than a margin has.
+ * Lines with a little print on bare paper are none of a picture's whose beads fill it.
+ */
 async function findEnd(
   model: ModelSession,
   page: Page,
   span: Span,
   across: Span,
   side: Side,
-): Promise<{ edge: number; isBare: boolean }> {
+): Promise<{ edge: number; beads: number; isBare: boolean }> {
   let edge = span[side.end];
+  let beads = edge;
   let bare = 0;
   let foreign = 0;
   for (let line = edge; line >= span[0] && line <= span[1]; line += inward(side)) {
     const holds = await judgeLine(model, page, cellsOf(side.axis, line, across), side);
     if (holds === 'beads') break;
     if (holds === 'too little to tell') continue;
-    edge = line + inward(side);
+    beads = line + inward(side);
+    if (holds === 'a little print') continue;
+    edge = beads;
     if (holds === 'bare paper') bare++;
     else foreign++;
   }
-  return { edge, isBare: !page.hasOwnGround && !foreign && bare > MARGIN };
+  return { edge, beads, isBare: !page.hasOwnGround && !foreign && bare > MARGIN };
 }
 
 /** What an outer line of cells holds. */
@@ -176,7 +177,7 @@ async function judgeLine(
   page: Page,
   places: readonly Place[],
   side: Side,
-): Promise<'beads' | 'bare paper' | 'print beside the chart' | 'too little to tell'> {
+): Promise<'beads' | 'bare paper' | 'print beside the chart' | 'a little print' | 'too little to tell'> {
   const { cut, isPlain, paper, isReadable, hasOwnGround } = page;
   const marked = places.filter(
     (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
@@ -186,9 +187,8 @@ async function judgeLine(
   // Beside a page on a screen lies ground of another colour, but beads have codes.
   if (places.every(isPlain)) return 'bare paper';
   if ((await codeShare(model, marked.map(cut))) >= BEADS || goesOnInside(page, places, side)) return 'beads';
-  const isBesideBarePaper = places.length - marked.length >= BARE * places.length;
-  const isEnough = marked.length >= FEWEST || hasOwnGround;
-  return isEnough && isBesideBarePaper ? 'print beside the chart' : 'too little to tell';
+  if (places.length - marked.length < BARE * places.length) return 'too little to tell';
+  return marked.length >= FEWEST || hasOwnGround ? 'print beside the chart' : 'a little print';
 }
 
 /** A figure's colours go on from line to line over many cells, also where its codes are hard to read. */

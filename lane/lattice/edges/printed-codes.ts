@@ -218,7 +218,7 @@ interface CodedCell {
   code: string;
 }
 
-async function findCodes(
+export async function findCodes(
   model: ModelSession,
   cells: readonly CellPatch[],
 ): Promise<{ codes: CodedCell[]; empty: CellPatch[] }> {

@@ -12,6 +12,7 @@ import { settleWhereLinesEnd } from './lines-end.ts';
 import { keepBordered } from './long-borders.ts';
 import { growOverMarks } from './marked-cells.ts';
 import { growOverGround } from './own-ground.ts';
+import { cutToPicture } from './own-picture.ts';
 import { growOverCodes, keepCodes } from './printed-codes.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 import { cutToFrame } from './thick-frame.ts';
@@ -58,7 +59,11 @@ export async function settleEdges(
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   let ended = box;
   if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
-  else if (cell && !isClear) ended = await endAtBeads(cell, image, lattice, box, clearness > 0);
+  else if (cell && !isClear) {
+    const own = isPhoto ? box : await cutToPicture(cell, image, lattice, box);
+    trace(ctx, 'PICTURE', () => `${clearness} ${JSON.stringify(own)}`);
+    ended = await endAtBeads(cell, image, lattice, own, clearness > 0);
+  }
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
   const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const onScreen = isScreen ? furthest : null;
