@@ -63,7 +63,7 @@ function likeliest(
 ): { text: string; sure: number } | null {
   let best: { text: string; sure: number } | null = null;
   for (const text of texts) {
-    const sure = line.chanceOf(text);
+    const sure = line.chanceOf(text, enough);
     if (sure >= enough && sure > (best?.sure ?? 0)) best = { text, sure };
   }
   return best;

@@ -84,5 +84,5 @@ function vote(looks: readonly Float32Array[]): ReadLine {
     }
   }
   const [text, sure] = [...votes].reduce((first, next) => (next[1] > first[1] ? next : first));
-  return { text, sure, chanceOf: (other) => mean(looks.map((look) => chanceOf(other, look))) };
+  return { text, sure, chanceOf: (other, least) => mean(looks.map((look) => chanceOf(other, look, least))) };
 }

@@ -1,7 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
-import { quantile } from '../math/numeric.ts';
 import { onceAPage } from './once-a-page.ts';
 
 /** Paper this bright needs nothing done. */
@@ -98,12 +97,12 @@ const SIXTEEN_LEVELS = 0xf0f0f0;
 const channelsOf = (colour: number): Rgb => [colour >> 16, (colour >> 8) & 255, colour & 255];
 
 /** Whether all paper has the same colour, as in a screenshot. */
-function isEven(image: PixelImage, grid: PixelBox, ground: Rgb): boolean {
+function isEven(image: PixelImage, grid: PixelBox, [red, green, blue]: Rgb): boolean {
   const { rgb } = image;
   let paper = 0;
   let same = 0;
   forGround(image, grid, (_x, _y, at) => {
-    const off = ground.reduce((sum, level, channel) => sum + Math.abs(rgb[at + channel] - level), 0);
+    const off = Math.abs(rgb[at] - red) + Math.abs(rgb[at + 1] - green) + Math.abs(rgb[at + 2] - blue);
     if (off <= REACH) paper++;
     if (off <= 12) same++;
   });
@@ -155,12 +154,17 @@ function fitPaper(image: PixelImage, grid: PixelBox, known: Paper) {
 /** How much neighbouring pixels of white paper differ where they differ much: next to nothing on screenshots. */
 export function grainOf(page: PixelImage, grid: PixelBox): number {
   const { rgb, w } = page;
-  const steps: number[] = [];
+  const steps = new Uint32Array(3 * 256);
+  let count = 0;
   forGround(page, grid, (x, _, at) => {
     if (x + 1 >= w) return;
     const here = rgb[at] + rgb[at + 1] + rgb[at + 2];
     const next = rgb[at + 3] + rgb[at + 4] + rgb[at + 5];
-    if (Math.min(here, next) > 660) steps.push(Math.abs(here - next));
+    if (Math.min(here, next) <= 660) return;
+    steps[Math.abs(here - next)]++;
+    count++;
   });
-  return quantile(steps, 0.9);
+  let step = 0;
+  for (let seen = steps[0]; count && seen <= Math.floor(0.9 * count); seen += steps[step]) step++;
+  return step;
 }

@@ -8,8 +8,8 @@ export interface ReadLine {
   text: string;
   /** The probability that the line says just this, 0 to 1. */
   sure: number;
-  /** The probability that it says another text. */
-  chanceOf(text: string): number;
+  /** The probability that it says another text; may be 0 where that is surely below `least`. */
+  chanceOf(text: string, least?: number): number;
 }
 
 const CLASSES = CHARACTERS.length;
@@ -43,26 +43,35 @@ export function spell(shares: Float32Array): ReadLine {
     .map((character) => CHARACTERS[character])
     .join('')
     .trim();
-  return { text, sure: chanceOf(text, shares), chanceOf: (other) => chanceOf(other, shares) };
+  return { text, sure: chanceOf(text, shares), chanceOf: (other, least) => chanceOf(other, shares, least) };
 }
 
 /**
  * The probability that a line says a text. Adds up all the ways in which the steps could spell it: where one character
  * ends and the next begins is often open, and says nothing against the text. Nor does air around it.
  */
-export function chanceOf(text: string, shares: Float32Array): number {
+export function chanceOf(text: string, shares: Float32Array, least = 0): number {
+  for (const character of least ? text : '') if (seenOf(character, shares) < least) return 0;
   // Between any two characters, before the first and after the last one there may be steps without any.
   const written = [...text].flatMap((character) => [CHARACTERS.indexOf(character), 0]);
   const path = text ? [0, AIR, 0, ...written, AIR, 0] : [0, AIR, 0];
-  let ways = path.map((_, i) => Number(i === 0 || (i === 2 && text !== '')));
+  const skips = path.map((character, i) => i > 1 && character > 0 && character !== path[i - 2]);
+  const ways = path.map((_, i) => Number(i === 0 || (i === 2 && text !== '')));
   for (let at = 0; at < shares.length; at += CLASSES) {
-    ways = path.map((character, i) => {
-      const skips = i > 1 && character > 0 && character !== path[i - 2];
-      const before = ways[i] + (i > 0 ? ways[i - 1] : 0) + (skips ? ways[i - 2] : 0);
-      return before * shares[at + character];
-    });
+    // Backwards, so that each place finds what the step before left.
+    for (let i = path.length - 1; i >= 0; i--) {
+      const before = ways[i] + (i > 0 ? ways[i - 1] : 0) + (skips[i] ? ways[i - 2] : 0);
+      ways[i] = before * shares[at + path[i]];
+    }
   }
   return ways.slice(-4).reduce((sum, way) => sum + way, 0);
+}
+
+/** A text is no likelier than that one of its characters stands anywhere in the line. */
+function seenOf(character: string, shares: Float32Array): number {
+  let seen = 0;
+  for (let at = CHARACTERS.indexOf(character); at < shares.length; at += CLASSES) seen += shares[at];
+  return seen;
 }
 
 /** What may yet become a code, a quantity, or both: "E1", "E12 (2", "x1". */

@@ -47,7 +47,7 @@ export function isChipPixel(rgb: Uint8Array, i: number, paper = WHITE): boolean 
 /** The commonest colour of a part of a page, if it is bright enough to be paper. */
 function paperOf(image: PixelImage, [x0, x1]: Span, [y0, y1]: Span): Rgb {
   const { rgb } = image;
-  const pixels = pixelsIn(image, { x0, x1, y0, y1 }, 3);
+  const pixels = pixelsIn(image, { x0, x1, y0, y1 }, 6);
   const shadeOf = (pixel: number) =>
     ((rgb[3 * pixel] >> 3) << 10) | ((rgb[3 * pixel + 1] >> 3) << 5) | (rgb[3 * pixel + 2] >> 3);
   const counts = new Uint32Array(1 << 15);
