@@ -59,7 +59,10 @@ function draw(): void {
     cmldTime: ago(approvedAt || ts),
   };
   for (const [part, text] of Object.entries(texts)) byId(part, HTMLElement).textContent = text;
-  render(imgUrl ? html`<img src=${imgUrl} alt="">` : '无预览图', byId('cmldPicture', HTMLElement));
+  const place = byId('cmldPicture', HTMLElement);
+  const showNone = () => render('无预览图', place);
+  if (imgUrl) render(html`<img src=${imgUrl} alt="" @error=${showNone}>`, place);
+  else showNone();
   for (const action of ['cmldSave', 'cmldGo']) byId(action, HTMLButtonElement).disabled = !dataUrl;
   drawBeads();
 }
