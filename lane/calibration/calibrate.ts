@@ -21,8 +21,8 @@ export async function calibrate(
   found: GridGeometry,
   keepsOrigin: boolean,
 ): Promise<Calibrated> {
-  if ((await readingClearness(cell, image, found)) >= CLEAR) return { loc: found, followsPrint: false };
   const loc = await focusOnCodes(cell, image, found);
+  if ((await readingClearness(cell, image, found)) >= CLEAR) return { loc, followsPrint: false };
   const rows = found.rulerFixed || setting('ROWCALIB_OFF') ? loc : await followPrint(cell, image, loc, 'Y');
   const both = setting('COLCALIB') ? await followPrint(cell, image, rows, 'X') : rows;
   const onPrint: GridGeometry =

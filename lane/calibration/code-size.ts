@@ -1,13 +1,15 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { isSquare } from '../lattice/geometry.ts';
-import { CLEAR, readingClearness } from './reading-direction.ts';
+import { readingClearness } from './reading-direction.ts';
 
 /** Shares of a cell to leave off on each side, the smaller one first: the other may cut long codes off. */
 const MARGINS = [0.14, 0.21];
-/** Cells are cut closer only where that makes so many codes clear, and so many more than before. */
+/** Cells are cut closer only where that makes so many codes clear, and so many more than before or half of the rest. */
 const READABLE = 0.5;
 const GAIN = 1.1;
+/** With less, the codes of one colour may be unreadable among all others that are clear. */
+const ALL_CLEAR = 0.97;
 
 /** The cell model knows codes that fill their cells: has smaller ones read from the middle of theirs, if that is clearer. */
 export async function focusOnCodes(
@@ -20,10 +22,11 @@ export async function focusOnCodes(
   let best = loc;
   let clearest = await readingClearness(model, image, loc);
   for (const codeMargin of MARGINS) {
-    if (clearest >= CLEAR) break;
+    if (clearest >= ALL_CLEAR) break;
     const closer = { ...loc, codeMargin };
     const clear = await readingClearness(model, image, closer);
-    if (clear > Math.max(READABLE, GAIN * clearest)) [best, clearest] = [closer, clear];
+    if (clear > Math.max(READABLE, Math.min(GAIN * clearest, (1 + clearest) / 2)))
+      [best, clearest] = [closer, clear];
   }
   return best;
 }

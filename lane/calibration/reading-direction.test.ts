@@ -36,8 +36,8 @@ test('a chart held upside down is turned, though C18 reads as a code then, too',
     originX: picture.w - originX - cols * pitchX,
     originY: picture.h - originY - rows * pitchY,
   };
-  expect(await quartersToUpright(cell, picture, truth.lattice, false)).toBe(0);
-  expect(await quartersToUpright(cell, turned, lattice, false)).toBe(2);
+  expect(await quartersToUpright(cell, picture, truth.lattice, true)).toBe(0);
+  expect(await quartersToUpright(cell, turned, lattice, true)).toBe(2);
   const cuttingCodes = { ...lattice, originX: lattice.originX + 0.3 * lattice.pitchX };
-  expect(await quartersToUpright(cell, turned, cuttingCodes, false)).toBe(2);
+  expect(await quartersToUpright(cell, turned, cuttingCodes, true)).toBe(2);
 });

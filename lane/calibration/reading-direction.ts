@@ -19,6 +19,8 @@ export const CLEAR = 0.9;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const SOME = 0.4;
 const CLEARER = 1.35;
+/** Few save a chart upside down, and where a figure has one colour only, its code may look like another one that way. */
+const TWICE = 2;
 /** Codes too small or blurred to be read look a little like some others, but far less so when they don't stand upright. */
 const HARDLY_ANY = 0.1;
 const MUCH_CLEARER = 4;
@@ -30,11 +32,11 @@ export async function quartersToUpright(
   loc: GridGeometry,
   isPhoto: boolean,
 ): Promise<number> {
-  const quarters = await clearestQuarters(model, image, loc, SOME);
+  const quarters = await clearestQuarters(model, image, loc, SOME, isPhoto);
   if (quarters !== null) return quarters;
   // Codes that their cells cut a little can't be read whichever way up they stand.
   const settled = settleLattice(brightnessOf(image), loc);
-  return (await clearestQuarters(model, image, settled, isPhoto ? HARDLY_ANY : SOME)) ?? 0;
+  return (await clearestQuarters(model, image, settled, isPhoto ? HARDLY_ANY : SOME, isPhoto)) ?? 0;
 }
 
 /** Null when no way up so large a share of the codes is clear. */
@@ -43,6 +45,7 @@ async function clearestQuarters(
   image: PixelImage,
   loc: GridGeometry,
   share: number,
+  isPhoto: boolean,
 ): Promise<number | null> {
   const { cells, leads } = await lookAt(model, image, { ...loc, codeMargin: 0 });
   if (cells.length < SAMPLE / 4 || mean(leads) > SURELY_UPRIGHT) return 0;
@@ -53,7 +56,7 @@ async function clearestQuarters(
   }
   const clearest = Math.max(...means);
   if (clearest <= share * UPRIGHT) return null;
-  const enough = clearest > SOME * UPRIGHT ? CLEARER : MUCH_CLEARER;
+  const enough = clearest <= SOME * UPRIGHT ? MUCH_CLEARER : isPhoto ? CLEARER : TWICE;
   return clearest > enough * means[0] ? means.indexOf(clearest) : 0;
 }
 

@@ -49,7 +49,7 @@ test('on a watermarked chart a pale cell with light strokes is empty', async () 
   const pale = inkedCell(0, [250, 215, 225]);
   for (let i = 3; i < pale.length; i++) if (pale[i] === 20) pale[i] = 245;
   for (let y = 0; y < 32; y++) pale.fill(90, (y * 32 + 28) * 3, (y * 32 + 31) * 3);
-  const model = readingModel(() => ({ code: 'F1', blank: 0.08 }));
+  const model = readingModel(() => ({ code: 'F1', blank: 0.08, margin: 4 }));
   const read = (isWatermarked: boolean) =>
     recognizeCells(testContext(), [pale, inkedCell(1)], { cell: model }, { isWatermarked });
   expect((await read(false)).codes).toEqual(['F1', 'F1']);

@@ -9,7 +9,7 @@ import { voteByColour } from './colour-vote.ts';
 import { isBlank, isPlain, SMALL_CELL } from './crop.ts';
 import { emptyMarked } from './drawn-marks.ts';
 import { type AsPrinted, voteByLearntColours, voteByMeanLooks } from './learnt-colour-vote.ts';
-import { type CellLogits, copyOf, createLogits, storeScores } from './logits.ts';
+import { type CellLogits, copyOf, createLogits, readMargin, storeScores } from './logits.ts';
 import { blankProbability, codeOf } from './model.ts';
 import { cellMedian, colourBesideCode } from './patch.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
@@ -122,6 +122,9 @@ export async function recognizeCells(
   };
 }
 
+/** What a watermark shows never reads as a code with such a lead. */
+const SURE = 8;
+
 /** Decodes every cell of the read list, and answers how many turned out to show nothing but a watermark. */
 async function mainRead(
   ctx: EngineContext,
@@ -146,7 +149,8 @@ async function mainRead(
   for (const [j, i] of readList.entries()) {
     const p = blankProbability(scores, j);
     const blank = p !== null && p >= blankFrom;
-    if (watermarked && p !== null && !blank && isWatermarkOnly(ctx, cells[i], p, pitch)) {
+    const mayBeMark = watermarked && !blank && readMargin(scores.letter, scores.num, j) < SURE;
+    if (mayBeMark && p !== null && isWatermarkOnly(ctx, cells[i], p, pitch)) {
       watermarkOnly++;
       continue;
     }
