@@ -53,7 +53,9 @@ export function learnChart(
 ): Chart {
   const charts = casts.map((cast) => learnColours(parties, beads, cast));
   const fits = charts.map((chart) => (charts.length > 1 ? fitOf(chart, parties) : 0));
-  return charts[fits.indexOf(Math.max(...fits))];
+  const { beads: learnt, ...chart } = charts[fits.indexOf(Math.max(...fits))];
+  // What was expected of a bead has gone into its share.
+  return { ...chart, beads: learnt.map((bead) => ({ ...bead, chance: 0 })) };
 }
 
 /** How probable a chart makes what was seen of its cells, as a logarithm. */

@@ -83,3 +83,20 @@ test('a code that a screen’s own dots hide in each cell is read in the mean lo
   const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
   expect(codes).toEqual([...hidden, ...others]);
 });
+
+test('a cell without readable print is a bead where a chart has hardly any empty cells', async () => {
+  const read = async (emptyCells: number) => {
+    const beads = Object.entries(CLEAR).flatMap((bead) => Array<typeof bead>(60).fill(bead));
+    const cells = [
+      ...beads.map(([, own], i) => inkedCell(i, photographed(own))),
+      ...Array.from({ length: emptyCells }, (_, i) => inkedCell(beads.length + i, photographed(PAPER))),
+    ];
+    const model = readingModel((i) => {
+      const isHidden = i === 0 || i >= beads.length;
+      return isHidden ? { code: 'A1', margin: 0, blank: 0.98 } : { code: beads[i][0], margin: 9 };
+    });
+    return (await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true })).codes[0];
+  };
+  expect(await read(0)).toBe('A5');
+  expect(await read(200)).toBeNull();
+});

@@ -23,6 +23,8 @@ const DOUBTED = -3;
 const NEVER = 1e-9;
 /** The least lead that a code has which a cell got from the others. */
 const GUESSED = 1;
+/** The mean look of many cells may rule a code out, as a logarithm, where no single one can. */
+const RULED_OUT = -12;
 
 type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'gcols'>;
 
@@ -73,8 +75,8 @@ export async function voteByMeanLooks(
   const partyOf = partiesIn(cellRead, logits);
   const parties = groups.map((cells, look) => ({
     ...partyOf(cells, middleColour(cells.map((i) => medians[i]))),
-    letters: meanScores(letter, LETTER_CLASSES, [look]),
-    numbers: meanScores(num, NUMBER_CLASSES, [look]),
+    letters: meanScores(letter, LETTER_CLASSES, [look], RULED_OUT),
+    numbers: meanScores(num, NUMBER_CLASSES, [look], RULED_OUT),
   }));
   const chart = key
     ? learnChart(parties, beadsInKey(key), KEY_CASTS)
@@ -90,12 +92,14 @@ function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): vo
   const { L, N, B } = logits;
   const partyOf = partiesIn(cellRead, logits);
   const likePaper = paperLikeness(cellRead);
+  const empty = codes.filter((code) => code === null).length;
+  const oddsOfEmpty = empty / Math.max(1, codes.length - empty);
   for (const [i, code] of codes.entries()) {
     const isEmptied = code === null;
     // Of cells that weren't looked at nothing is known.
     if (isEmptied ? B[i] === 0 : readMargin(L, N, i) >= SURE_LEAD) continue;
     const { letter, number, lead, score } = elect(partyOf([i], medians[i]), chart);
-    const printed = score - Math.log(B[i] * likePaper(medians[i]) + NEVER);
+    const printed = score - Math.log(B[i] * oddsOfEmpty * likePaper(medians[i]) + NEVER);
     if (printed < (isEmptied ? DOUBTED : UNLIKELY)) {
       codes[i] = null;
       B[i] = Math.max(B[i], 1 / (1 + Math.exp(printed)));

@@ -114,14 +114,19 @@ export const leadOver = (scores: Float32Array, classes: number, cell: number, ot
   scores[cell * classes + bestClass(scores, cell * classes, classes)] - scores[cell * classes + other];
 
 /** How probable each class is to the cells on average, as a logarithm. */
-export function meanScores(scores: Float32Array, classes: number, cells: readonly number[]): Float32Array {
+export function meanScores(
+  scores: Float32Array,
+  classes: number,
+  cells: readonly number[],
+  least = MIN_LOG,
+): Float32Array {
   const mean = new Float32Array(classes);
   for (const cell of cells) {
     const start = cell * classes;
     const top = scores[start + bestClass(scores, start, classes)];
     const topLog = Math.log(topProbability(scores, start, classes));
     for (let i = 0; i < classes; i++) {
-      mean[i] += Math.max(MIN_LOG, scores[start + i] - top + topLog) / cells.length;
+      mean[i] += Math.max(least, scores[start + i] - top + topLog) / cells.length;
     }
   }
   return mean;

@@ -1,6 +1,7 @@
 import type { PrintedKey } from '../cells/key-beads.ts';
 import { MARD } from '../colour/mard.ts';
 import { composeEntries } from './entries.ts';
+import { readQuantity } from './entry.ts';
 import type { KeyPrint } from './read-key.ts';
 import { unnamedBlocks } from './unread-blocks.ts';
 import { wordsOf } from './wording.ts';
@@ -9,6 +10,7 @@ import { wordsOf } from './wording.ts';
 const SURE = 0.9;
 /** Fewer codes may stand anywhere on a page. */
 const FEWEST_CODES = 3;
+const NO_GRID = new Map<string, number>();
 
 /** What a chart's key says where the grid can't help to read it; null where there is none. */
 export function keyByItself({ blocks, wordings }: KeyPrint): PrintedKey | null {
@@ -16,7 +18,8 @@ export function keyByItself({ blocks, wordings }: KeyPrint): PrintedKey | null {
     const { code, quantity } = wordsOf(text);
     return code && sure >= SURE && MARD.has(code) ? [[code, quantity ?? 0] as const] : [];
   });
-  const named = composeEntries(wordings, blocks, new Map(said));
-  if (named.length < FEWEST_CODES) return null;
-  return { named, unnamed: unnamedBlocks(named, blocks).map(({ colour }) => colour) };
+  const entries = composeEntries(wordings, blocks, new Map(said));
+  if (entries.length < FEWEST_CODES) return null;
+  const named = entries.map((entry) => ({ ...entry, quantity: readQuantity(entry, NO_GRID) }));
+  return { named, unnamed: unnamedBlocks(entries, blocks).map(({ colour }) => colour) };
 }

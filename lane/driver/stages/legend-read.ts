@@ -1,6 +1,8 @@
 import { countCells } from '../../cells/correct/declared.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { showsStripes } from '../../image/screen-stripes.ts';
+import { softened } from '../../image/soften.ts';
 import { type LegendEntry, readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import { keyByItself } from '../../legend/key-by-itself.ts';
@@ -21,7 +23,9 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const framed = marks.legendRows ?? null;
   const loc = { ...grid.loc, rows: grid.rows };
   const model = sessions.legendLine;
-  const print = model && (await readPrint(model, picture, loc, framed));
+  // A photographed screen's own dots hide nearly all print around its chart.
+  const page = showsStripes(picture) ? softened(picture) : picture;
+  const print = model && (await readPrint(model, page, loc, framed));
   if (print) await voteWithKey(sessions.cell, grid, keyByItself(print));
   const counts = countCodes(grid);
   // What a person framed is the key, whatever was read in the grid.
@@ -33,8 +37,8 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   legend.isAbsent = model !== null && !framed && !entries.length;
   if (isKey(entries.map(({ code }) => code))) adoptEntries(run, entries, counts);
   else if (!legend.isAbsent) {
-    const page = onWhitePaper(picture, gridBox(picture, loc));
-    const scan = await scanForKey(ctx, sessions, page, picture, grid, framed);
+    const white = onWhitePaper(picture, gridBox(picture, loc));
+    const scan = await scanForKey(ctx, sessions, white, picture, grid, framed);
     if (scan && isKey(Object.keys(scan.legend ?? {}))) adoptScan(run, scan, counts);
   }
 

@@ -16,11 +16,11 @@ const BEADS: Record<string, Rgb> = {
 const codes = Object.keys(BEADS).flatMap((code) => Array<string>(8).fill(code));
 
 test.each([
-  ['a key names beads whose codes were misread', ['H7', 'A5', 'B8', 'C8', 'F19'], 'F19'],
-  ['a key of which most was missed names none', ['H2', 'F19'], 'F25'],
-])('%s', async (_, named, last) => {
+  ['a key names beads whose codes can hardly be read', ['H7', 'A5', 'B8', 'C8', 'F19'], 4, 'F19'],
+  ['codes that can be read stay, also where most of a key was missed', ['H2', 'F19'], 9, 'F25'],
+])('%s', async (_, named, margin, last) => {
   const cells = codes.map((code, i) => inkedCell(i, BEADS[code]));
-  const model = readingModel((i) => ({ code: codes[i].replace('F19', 'F25'), margin: 9 }));
+  const model = readingModel((i) => ({ code: codes[i].replace('F19', 'F25'), margin }));
   const read = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
   const { asPrinted, logitStore: logits, colours } = read;
   const grid = { codes: read.codes, asPrinted, logits, colours, loc: { cols: 8 } } as unknown as RunGrid;
