@@ -17,6 +17,8 @@ const MIN_PITCH = 3;
 const SAME_PITCH = 0.003;
 /** How much clearer codes must read for a pitch that could be either. */
 const CLEARER = 1.15;
+/** As clear are codes at least on the right lattice, however dim or blurred they are; on a wrong one they aren't. */
+const BARELY = 0.06;
 
 /**
  * Finds a chart's lattice by its beads, where the search for lines found none, more cells than it can judge, or a pitch
@@ -37,7 +39,8 @@ export async function rescueByBeads(
   });
   trace(ctx, 'BEAD', () => JSON.stringify({ ...beads, heat: undefined }));
   if (!beads || beads.conf < SURE || Math.min(beads.pitchX, beads.pitchY) <= MIN_PITCH) return null;
-  if (!isSquare(beads)) return null;
+  if (!isSquare(beads))
+    return isLattice(found) ? squareOnBeads(sessions.cell, image, found, beads, locateAgain) : null;
   const wrong = isLattice(found) ? AXES.filter((axis) => !isSame(found[axis], beads[axis])) : AXES;
   if (isLattice(found) && !wrong.length) {
     const moved = await onBeads(sessions.cell, image, found, beads);
@@ -52,6 +55,24 @@ export async function rescueByBeads(
 }
 
 const AXES = ['pitchX', 'pitchY'] as const;
+
+/**
+ * Moiré may pass for beads that lie closer together along one axis. Since cells are square, the other one then tells the
+ * pitch of both, if codes can be read on it.
+ */
+async function squareOnBeads(
+  model: ModelSession,
+  image: PixelImage,
+  found: GridGeometry,
+  { pitchX, pitchY }: BeadLattice,
+  locateAgain: (opts: LocateOptions) => Promise<Located>,
+): Promise<GridGeometry | null> {
+  const pitch = Math.max(pitchX, pitchY);
+  const next = await locateAgain({ forceGeom: [pitch, pitch] });
+  if (!isLattice(next)) return null;
+  const least = Math.max(BARELY, 2 * (await readingClearness(model, image, found)));
+  return (await readingClearness(model, image, next)) >= least ? next : null;
+}
 
 const isSame = (pitch: number, beadPitch: number): boolean => Math.abs(pitch / beadPitch - 1) < SAME_PITCH;
 

@@ -113,13 +113,20 @@ async function printedSizes(
   const holdsAll = byRulers !== null && byRulers.loc.cols * byRulers.loc.rows >= (title?.total ?? 0);
   const counted = holdsAll && !(isPhoto && isTensOff(byRulers.loc, loc)) ? byRulers : null;
   trace(ctx, 'PRINTED_SIZE', () => JSON.stringify({ title, counted }));
-  if (title) {
+  if (title && !(isPhoto && isMisread(title, counted, loc))) {
     const reached = await reachCodes(model, image, loc, title);
     const rulers = counted?.loc === loc ? { ...counted, loc: reached } : counted;
     return resized(image, reached, rulers, title);
   }
   return counted && !isSilent(counted, loc, isPhoto) ? [asTold(counted)] : [];
 }
+
+/** Whether a title differs from a lattice only where rulers, too, bear that out. */
+const isMisread = (title: Size, counted: RulerSize | null, loc: GridGeometry): boolean =>
+  loc.isAgreed === true &&
+  counted?.loc === loc &&
+  (title.cols === loc.cols || counted.tells.X) &&
+  (title.rows === loc.rows || counted.tells.Y);
 
 /** Of blurred numbers only the last digits can be read, and those come again ten cells further on. */
 const isTensOff = (counted: GridGeometry, found: GridGeometry): boolean =>
