@@ -8,7 +8,6 @@ import type { ModelSession } from '../core/sessions.ts';
 import { testContext } from '../core/testing.ts';
 import type { GridGeometry } from '../image/types.ts';
 import { nodeHost } from '../node/host.ts';
-import { GC } from './features.ts';
 import { adoptPrinted, checkLattice, type LocateOptions } from './final-checks.ts';
 import { locate } from './locate.ts';
 import { SAMPLES } from './profiles.ts';
@@ -104,31 +103,6 @@ test.each([
   const ctx = testContext({ RULER_GEOFIX: '0' });
   const found = await locate(ctx, { ...models, bound, cell }, picture);
   expect(found).toMatchObject({ cols: cells, rows: cells });
-});
-
-test('the last column before a picture’s edge is asked for codes, however surely it is taken for a margin', async () => {
-  const w = SIZE - START;
-  const cut = paint(
-    w,
-    SIZE,
-    (x, y) => [0, 1, 2].map((i) => chart.rgb[3 * (y * SIZE + x) + i]) as unknown as Rgb,
-  );
-  const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
-  const across = marks((CELL * SAMPLES) / w, (START * SAMPLES) / w);
-  let runs = 0;
-  const grid: ModelSession = {
-    run: (inputs) => (runs++ < 2 ? lookingModels(across) : models).grid.run(inputs),
-  };
-  const bound: ModelSession = {
-    async run(inputs) {
-      const { mask } = await models.bound.run(inputs);
-      const last = w / CELL;
-      return { mask: { ...mask, data: mask.data.map((score, i) => (score > 0 && i % GC < last ? 9 : -9)) } };
-    },
-  };
-  const cell = readingModel((name) => ({ code: 'A1', blank: name < 0xf000 ? 0 : 1 }));
-  const found = await locate(testContext(), { ...models, grid, gridOld: grid, bound, cell }, cut);
-  expect(found).toMatchObject({ cols: 20, rows: 20, isSure: false });
 });
 
 test('a card around the chart that ends with a whole cell is no part of it where lines are seen to end', async () => {

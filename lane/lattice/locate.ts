@@ -163,7 +163,7 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
   const loc = {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
-    isSure: (ended.isFramed || (isBorneOut && ended.isWhole)) && pitchLead(ctx.run) >= SURE_PITCH,
+    isSure: (ended.isFramed || (isBorneOut && ended.isClear)) && pitchLead(ctx.run) >= SURE_PITCH,
     isAgreed: ended.isCrossed || (isBorneOut && judged.clearness >= RATHER_CLEAR),
     modelled: cutOut(lattice, maskBox),
   };

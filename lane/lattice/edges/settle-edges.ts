@@ -2,7 +2,7 @@ import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, isSameBox, type Lattice, SIDES } from '../axis.ts';
+import { type Box, isSameBox, type Lattice } from '../axis.ts';
 import type { MaskBox } from '../mask-box.ts';
 import { endAtBeads } from './end-at-beads.ts';
 import { growToFarBeads } from './far-beads.ts';
@@ -36,8 +36,8 @@ interface Ended {
   hasLines: boolean;
   /** Lines bear the box out as it was. */
   isLined: boolean;
-  /** Nobody doubts that it holds all of the grid. */
-  isWhole: boolean;
+  /** The boundary model left no doubt of its edges. */
+  isClear: boolean;
   /** A thick frame, inside which it lies, tells where it ends. */
   isFramed: boolean;
   /** Lines cross all of its cells, and none of those beside it. */
@@ -65,9 +65,8 @@ export async function settleEdges(
     ended = await endAtBeads(cell, image, lattice, own, clearness > 0);
   }
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
-  const isWhole = isClear && !leavesOneCell(image, lattice, box);
   const onScreen = isScreen ? furthest : null;
-  const grown = await growOut(isWhole ? undefined : cell, image, onScreen, lattice, isClear ? box : ended);
+  const grown = await growOut(isClear ? undefined : cell, image, onScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
   const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
@@ -83,20 +82,11 @@ export async function settleEdges(
     box: settled,
     hasLines: lined !== null,
     isLined: lined !== null && isSameBox(ended, box),
-    isWhole,
+    isClear,
     isFramed: framed !== null,
     isCrossed: crossed?.isClear ?? false,
   };
 }
-
-/** Whether a picture ends one cell beyond a box: its last cells lack a border there, and look like a margin. */
-const leavesOneCell = ({ w, h }: PixelImage, lattice: Lattice, box: Box): boolean =>
-  SIDES.some(({ axis, end }) => {
-    const { origin, pitch } = lattice[axis];
-    const edge = origin + (box[axis][end] + end) * pitch;
-    const room = end ? (axis === 'X' ? w : h) - edge : edge;
-    return Math.abs(room / pitch - 1) < 0.1;
-  });
 
 /** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
 async function growOut(
