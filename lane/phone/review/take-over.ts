@@ -72,19 +72,42 @@ const chipColour = (colour: Rgb | null | undefined): [Rgb] | null =>
   colour && luma601(...colour) <= PAPER ? [colour] : null;
 
 function rebuildKey(
-  { setting }: EngineContext,
+  ctx: EngineContext,
   review: TextReview,
   grid: ReadonlyMap<string, KnownCode>,
 ): Record<string, unknown> {
-  const { pairs, legend, declared, written, counts } = review;
-  const [rescued, dropped, tailSupp, lowConf, cand]: string[][] = [[], [], [], [], []];
+  const { legend, declared, written } = review;
+  const { kept, ...left } = keepRead(ctx, review);
+  const fromText = [...kept.keys()];
+  const rescued = rescueShown(ctx, review, grid, kept);
+  for (const key of Object.keys(declared)) delete declared[key];
+  for (const [code, quantity] of kept) declared[written.get(code) ?? code] = quantity;
+  for (const code of Object.keys(legend.blockOf ?? {})) if (!kept.has(code)) delete legend.blockOf?.[code];
+  for (const code of fromText) markPrinted(legend, code);
+  forgetDropped(legend);
+  return { keys: kept.size, ...rescued, ...left };
+}
+
+/** What was surely read as text, with its quantities. */
+function keepRead({ setting }: EngineContext, review: TextReview) {
+  const [tailSupp, lowConf]: string[][] = [[], []];
   const kept = new Map<string, number | null>();
-  for (const [code, { qty, conf }] of pairs) {
+  for (const [code, { qty, conf }] of review.pairs) {
     if (isTailed(review, code)) tailSupp.push(`${code}(尾粘早排,${shorterCode(code)}自研在册PP未读)`);
     else if (conf < setting('LEGKEY_ADD_CONF')) lowConf.push(`${code}@${conf.toFixed(2)}`);
     else kept.set(code, qty);
   }
-  const fromText = [...kept.keys()];
+  return { kept, tailSupp, lowConf };
+}
+
+/** Keeps those codes of the key, too, that the grid shows often and in a colour that no code kept so far has. */
+function rescueShown(
+  { setting }: EngineContext,
+  { pairs, legend, declared, counts }: TextReview,
+  grid: ReadonlyMap<string, KnownCode>,
+  kept: Map<string, number | null>,
+) {
+  const [rescued, dropped, cand]: string[][] = [[], [], []];
   const coloursOf = (code: string): Rgb[] => [
     ...(grid.has(code) ? [(grid.get(code) as KnownCode).colour] : []),
     ...(legend.blockOf?.[code] ? [legend.blockOf[code]] : []),
@@ -95,25 +118,19 @@ function rebuildKey(
     const shown = grid.get(code);
     const count = counts.get(code) ?? 0;
     if (kept.has(code)) continue;
-    if (shown && count >= setting('LEGKEY_SOLO_RGC')) {
-      const apart = Math.min(
-        ...[...kept.keys()].flatMap(coloursOf).map((colour) => colourDistance(colour, shown.colour)),
-      );
-      const block = legend.blockOf?.[code];
-      const own = block ? colourDistance(block, shown.colour).toFixed(0) : 'NA';
-      cand.push(`${code}|gc${count}|d${apart.toFixed(0)}|anc${own}`);
-      if (apart > setting('LEGKEY_SOLO_D')) {
-        kept.set(code, quantity);
-        rescued.push(`${code}:${quantity}(gc${count},d${apart.toFixed(0)})`);
-        continue;
-      }
+    if (!shown || count < setting('LEGKEY_SOLO_RGC')) {
+      dropped.push(`${key}:${quantity}`);
+      continue;
     }
-    dropped.push(`${key}:${quantity}`);
+    const others = [...kept.keys()].flatMap(coloursOf);
+    const apart = Math.min(...others.map((colour) => colourDistance(colour, shown.colour)));
+    const block = legend.blockOf?.[code];
+    const own = block ? colourDistance(block, shown.colour).toFixed(0) : 'NA';
+    cand.push(`${code}|gc${count}|d${apart.toFixed(0)}|anc${own}`);
+    if (apart > setting('LEGKEY_SOLO_D')) {
+      kept.set(code, quantity);
+      rescued.push(`${code}:${quantity}(gc${count},d${apart.toFixed(0)})`);
+    } else dropped.push(`${key}:${quantity}`);
   }
-  for (const key of Object.keys(declared)) delete declared[key];
-  for (const [code, quantity] of kept) declared[written.get(code) ?? code] = quantity;
-  for (const code of Object.keys(legend.blockOf ?? {})) if (!kept.has(code)) delete legend.blockOf?.[code];
-  for (const code of fromText) markPrinted(legend, code);
-  forgetDropped(legend);
-  return { keys: kept.size, rescued, dropped, tailSupp, lowConf, cand };
+  return { rescued, dropped, cand };
 }
