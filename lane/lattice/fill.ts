@@ -1,6 +1,6 @@
 import type { EngineHost } from '../core/host.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Axis, AxisCells, Box, Lattice, Span } from './axis.ts';
+import type { Axis, AxisCells, Box, Lattice, PerAxis, Place, Span } from './axis.ts';
 
 /** Whether a cell of a lattice is filled with a bead. */
 export type FillTest = (column: number, row: number) => boolean;
@@ -9,13 +9,13 @@ interface CellInk {
   /** The share of samples that are coloured or dark. */
   ink: number;
   mean: number;
-  sd: number;
+  deviation: number;
 }
 
 /** More ink than any printed number or grid line leaves on paper. */
 const isInked = ({ ink }: CellInk): boolean => ink > 0.55;
 /** A grey or pale bead: evenly tinted, and darker than paper. */
-const isTinted = ({ mean, sd }: CellInk): boolean => mean < 225 && sd < 20;
+const isTinted = ({ mean, deviation }: CellInk): boolean => mean < 225 && deviation < 20;
 
 /** The pixels around a cell's centre, clear of grid lines. */
 function middleOf({ pitch, origin }: AxisCells, cell: number): [start: number, end: number] {
@@ -28,14 +28,12 @@ const middleSize = (pitch: number): number => Math.max(3, Math.floor(0.4 * pitch
 /** Small cells hold too few samples unless the step shrinks with them. */
 export const adaptiveStep = (pitch: number): number => (middleSize(pitch) < 6 ? 1 : 2);
 
-/** What the middle of a cell shows, sampled every `stepX` and `stepY` pixels; null where the picture's edge cuts it. */
+/** What the middle of a cell shows, sampled every `step` pixels; null where the picture's edge cuts it. */
 function cellInk(
   { rgb, w, h }: PixelImage,
   { X, Y }: Lattice,
-  column: number,
-  row: number,
-  stepX: number,
-  stepY: number,
+  [column, row]: Place,
+  step: PerAxis<number>,
 ): CellInk | null {
   const [left, right] = middleOf(X, column);
   const [top, bottom] = middleOf(Y, row);
@@ -44,8 +42,8 @@ function cellInk(
   let count = 0;
   let sum = 0;
   let squares = 0;
-  for (let y = top; y < bottom; y += stepY) {
-    for (let x = left; x < right; x += stepX) {
+  for (let y = top; y < bottom; y += step.Y) {
+    for (let x = left; x < right; x += step.X) {
       const i = (y * w + x) * 3;
       const max = Math.max(rgb[i], rgb[i + 1], rgb[i + 2]);
       const min = Math.min(rgb[i], rgb[i + 1], rgb[i + 2]);
@@ -57,7 +55,7 @@ function cellInk(
     }
   }
   const mean = sum / count;
-  return { ink: inked / count, mean, sd: Math.sqrt(Math.max(0, squares / count - mean * mean)) };
+  return { ink: inked / count, mean, deviation: Math.sqrt(Math.max(0, squares / count - mean * mean)) };
 }
 
 /** A fill test that looks at each cell once, however often it is asked. */
@@ -67,12 +65,12 @@ export function createFillTest(
   stepOf: (pitch: number) => number,
 ): FillTest {
   const { X, Y } = lattice;
-  const [stepX, stepY] = [stepOf(X.pitch), stepOf(Y.pitch)];
+  const step = { X: stepOf(X.pitch), Y: stepOf(Y.pitch) };
   const known = new Int8Array(X.count * Y.count).fill(-1);
   return (column, row) => {
     const cell = row * X.count + column;
     if (known[cell] < 0) {
-      const ink = cellInk(image, lattice, column, row, stepX, stepY);
+      const ink = cellInk(image, lattice, [column, row], step);
       known[cell] = ink && (isInked(ink) || isTinted(ink)) ? 1 : 0;
     }
     return known[cell] === 1;
@@ -100,7 +98,7 @@ export function countFilled(
 /** Logs why the filled cells along a box's edges count as filled. */
 export function logEdgeCells({ log }: EngineHost, image: PixelImage, lattice: Lattice, { X, Y }: Box): void {
   const explain = (column: number, row: number) => {
-    const ink = cellInk(image, lattice, column, row, 2, 2);
+    const ink = cellInk(image, lattice, [column, row], { X: 2, Y: 2 });
     if (!ink || (!isInked(ink) && !isTinted(ink))) return;
     log(
       `[EDGE_DBG] ${column},${row} ${JSON.stringify({ ...ink, inked: isInked(ink), tinted: isTinted(ink) })}`,

@@ -83,10 +83,10 @@ function settleAxis(changes: Float32Array, origin: number, pitch: number, count:
   const given = { first: origin, last: origin + count * pitch };
   // Beads with a gap between them have two edges there, the lattice's line in their middle.
   const wide = blurred(changes, WIDE * pitch);
-  const near = bestNear(wide, given, given, count, MOST_OFF * pitch, Math.max(1, pitch / 24));
+  const near = bestNear(wide, given, count, MOST_OFF * pitch, Math.max(1, pitch / 24));
   const usual = wide.reduce((sum, change) => sum + change, 0) / wide.length;
   if (near.score < LEAST_CONTRAST * usual) return [origin, pitch];
-  const { first, last } = bestNear(blurred(changes, 1.5), near, near, count, 0.08 * pitch, 0.25);
+  const { first, last } = bestNear(blurred(changes, 1.5), near, count, 0.08 * pitch, 0.25);
   const isMoved = Math.max(Math.abs(first - given.first), Math.abs(last - given.last)) > EXACT * pitch;
   return isMoved ? [first, (last - first) / count] : [origin, pitch];
 }
@@ -97,14 +97,7 @@ interface Ends {
 }
 
 /** The places of the first and the last line, some way around `start`, at which all lines lie on the most change. */
-function bestNear(
-  changes: Float32Array,
-  start: Ends,
-  given: Ends,
-  count: number,
-  reach: number,
-  step: number,
-) {
+function bestNear(changes: Float32Array, start: Ends, count: number, reach: number, step: number) {
   let best = { ...start, score: 0 };
   for (let first = start.first - reach; first <= start.first + reach; first += step) {
     for (let last = start.last - reach; last <= start.last + reach; last += step) {
@@ -112,8 +105,8 @@ function bestNear(
       for (let line = 0; line <= count; line++) {
         sum += changes[Math.round(first + ((last - first) * line) / count)] ?? 0;
       }
-      // Of places that are about as good, the hand's own counts.
-      const away = Math.hypot(first - given.first, last - given.last) / reach;
+      // Of places that are about as good, the nearest one counts.
+      const away = Math.hypot(first - start.first, last - start.last) / reach;
       const score = (sum / (count + 1)) * (1 - LOYALTY * away ** 2);
       if (score > best.score) best = { first, last, score };
     }

@@ -81,55 +81,63 @@ export function chipStripFind(
     Math.min(h - 1, Math.round(bottom + ctx.setting('CHIP_STRIP_WIN') * loc.pitchY)),
   ];
   if (end - top < loc.pitchY) return null;
-  const paper = paperOf(image, columns, [top, end]);
-  const bands = findBands(ctx, image, paper, columns, [top, end], loc.pitchY, window !== null);
-  const rows = bands
-    .slice(0, MOST_ROWS)
-    .flatMap((band) => cutChips(image, paper, band, columns, loc.pitchX) ?? []);
+  const page = { ...image, columns, paper: paperOf(image, columns, [top, end]) };
+  const bands = findBands(ctx, page, [top, end], loc.pitchY, window !== null);
+  const rows = bands.slice(0, MOST_ROWS).flatMap((band) => cutChips(page, band, loc.pitchX) ?? []);
   const chipCount = rows.reduce((sum, { chips }) => sum + chips.length, 0);
   const medTextH = usualTextHeight(image, rows);
   if (ctx.setting('CHIP_STRIP_FIND_DBG')) {
     ctx.host.log(`[STRIPFIND] rows ${top}-${end}, bands ${JSON.stringify(bands)}, ${chipCount} chips`);
   }
-  if (ctx.setting('CHIP_ROUTE_DBG') && rows.length) {
-    const widths = rows.flatMap(({ chips }) => chips.map(([x0, x1]) => x1 - x0));
-    const [{ by0, by1 }] = rows;
-    const inPitches = (length: number) => (length / loc.pitchY).toFixed(2);
-    ctx.host.log(
-      `[CHIPGEO] width ${inPitches(upperMedian(widths))}, height ${inPitches(by1 - by0)}, ` +
-        `below ${inPitches(by0 - bottom)}, text ${medTextH}`,
-    );
-  }
-  return chipCount < FEWEST_CHIPS ? null : { rows, chipCount, medTextH };
+  const strip = { rows, chipCount, medTextH };
+  if (ctx.setting('CHIP_ROUTE_DBG') && rows.length) logSizes(ctx, strip, bottom, loc.pitchY);
+  return chipCount < FEWEST_CHIPS ? null : strip;
+}
+
+function logSizes(
+  { host }: EngineContext,
+  { rows, medTextH }: ChipStrip,
+  bottom: number,
+  pitch: number,
+): void {
+  const widths = rows.flatMap(({ chips }) => chips.map(([x0, x1]) => x1 - x0));
+  const [{ by0, by1 }] = rows;
+  const inPitches = (length: number) => (length / pitch).toFixed(2);
+  host.log(
+    `[CHIPGEO] width ${inPitches(upperMedian(widths))}, height ${inPitches(by1 - by0)}, ` +
+      `below ${inPitches(by0 - bottom)}, text ${medTextH}`,
+  );
+}
+
+/** The picture, and where in it chips may lie on which paper. */
+interface Page extends PixelImage {
+  columns: Span;
+  paper: Rgb;
 }
 
 /** Looks further down when evenly spaced rows run on beyond the window. */
 function findBands(
   ctx: EngineContext,
-  image: PixelImage,
-  paper: Rgb,
-  columns: Span,
+  page: Page,
   [top, end]: Span,
   pitch: number,
   isFixed: boolean,
 ): Span[] {
-  const shares = rowShares(image, paper, columns, [top, end]);
+  const shares = rowShares(page, [top, end]);
   const bandsOf = () => bandsIn(ctx, shares, 0.6 * pitch).map(([from, to]): Span => [from + top, to + top]);
   const bands = bandsOf();
   const tall = bands.filter(([from, to]) => to - from >= 1.5 * pitch);
-  if (isFixed || !ctx.setting('CHIP_STRIP_EXT') || tall.length < 2 || end >= image.h - 1) return bands;
+  if (isFixed || !ctx.setting('CHIP_STRIP_EXT') || tall.length < 2 || end >= page.h - 1) return bands;
   const steps = gaps(tall.map(([from]) => from));
   const step = upperMedian(steps);
   const last = tall[tall.length - 1][1];
   const isEven = steps.every((one) => Math.abs(one - step) <= 0.2 * step);
   if (!isEven || last + 1.5 * step <= end) return bands;
-  shares.push(
-    ...rowShares(image, paper, columns, [end + 1, Math.min(image.h - 1, last + Math.round(1.6 * step))]),
-  );
+  shares.push(...rowShares(page, [end + 1, Math.min(page.h - 1, last + Math.round(1.6 * step))]));
   return bandsOf();
 }
 
-function rowShares({ rgb, w }: PixelImage, paper: Rgb, [left, right]: Span, [top, end]: Span): number[] {
+function rowShares({ rgb, w, paper, columns: [left, right] }: Page, [top, end]: Span): number[] {
   const shares: number[] = [];
   for (let y = top; y <= end; y++) {
     let chip = 0;
@@ -168,14 +176,13 @@ function bandsIn({ setting }: EngineContext, shares: readonly number[], least: n
     });
 }
 
-function cutChips(
-  image: PixelImage,
-  paper: Rgb,
-  [by0, by1]: Span,
-  [left, right]: Span,
-  pitch: number,
-): ChipRow | null {
-  const { rgb, w } = image;
+function cutChips(page: Page, [by0, by1]: Span, pitch: number): ChipRow | null {
+  const {
+    rgb,
+    w,
+    paper,
+    columns: [left, right],
+  } = page;
   const shares: number[] = [];
   for (let x = left; x <= right; x++) {
     let chip = 0;
@@ -197,7 +204,7 @@ function cutChips(
       const start = Math.round(before + ((x0 - before) * (slot + 1)) / (slots + 1));
       return [start, start + width, 1];
     });
-    return [...missed.filter((chip) => holdsInk(image, chip, by0, by1)), own];
+    return [...missed.filter((chip) => holdsInk(page, chip, by0, by1)), own];
   });
   return { by0, by1, chips };
 }
