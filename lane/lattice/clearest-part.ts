@@ -1,6 +1,6 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import { cutOut } from '../image/cut.ts';
+import { cropped } from '../image/cut.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
 import { type Axis, type AxisLattice, type PerAxis, strides } from './axis.ts';
@@ -61,7 +61,7 @@ function partsOf(image: PixelImage, share: number): { part: PixelImage; starts: 
   return places.flatMap((down) =>
     places.map((across) => {
       const starts = { X: Math.floor(across * w), Y: Math.floor(down * h) };
-      return { part: cutOut(image, starts.X, starts.Y, w, h), starts };
+      return { part: cropped(image, { x: starts.X, y: starts.Y, w, h }), starts };
     }),
   );
 }

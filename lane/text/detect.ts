@@ -1,6 +1,6 @@
 import type { FloatTensor, ModelSession } from '../core/sessions.ts';
 import { flood } from '../glyph/ink.ts';
-import { cutOut } from '../image/cut.ts';
+import { cropped } from '../image/cut.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 
@@ -140,7 +140,7 @@ export async function detectText(
     return boxes.map(([x0, y0, x1, y1]) => ({ x0, y0, x1, y1 }));
   }
   const [x0, y0, x1, y1] = region;
-  const part = cutOut(image, x0, y0, x1 - x0, y1 - y0);
+  const part = cropped(image, { x: x0, y: y0, w: x1 - x0, h: y1 - y0 });
   const input = ppDetPre(part, shortSide);
   const [{ data }] = Object.values(await model.run({ x: input.tensor }));
   return ppDetPost(data, input, part);

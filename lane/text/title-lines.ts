@@ -1,4 +1,4 @@
-import { cutOut } from '../image/cut.ts';
+import { cropped } from '../image/cut.ts';
 import { luma709 } from '../image/luma.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
@@ -63,7 +63,7 @@ export function* titleLines(image: PixelImage, loc: GridGeometry, isPhoto: boole
 
 /** The lines of print within a part of a picture whose last column and row are excluded. */
 function linesIn(image: PixelImage, { x0, x1, y0, y1 }: PixelBox, isLight: boolean): TitleWord[][] {
-  const part = cutOut(image, x0, y0, x1 - x0, y1 - y0);
+  const part = cropped(image, { x: x0, y: y0, w: x1 - x0, h: y1 - y0 });
   const luma = new Uint8Array(part.w * part.h).map((_, i) => {
     const value = luma709(part.rgb, i * 3);
     return isLight ? 255 - value : value;

@@ -1,6 +1,6 @@
 import { quartersToUpright } from '../../calibration/reading-direction.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { cutOut } from '../../image/cut.ts';
+import { cropped } from '../../image/cut.ts';
 import type { Tilt } from '../../image/lean.ts';
 import { beforeTurn, latticeTurned, quarterTurned } from '../../image/quarter-turn.ts';
 import { redraw } from '../../image/redraw.ts';
@@ -28,7 +28,12 @@ export function cutToSheet(picture: RunPicture): RunPicture {
   const { taken } = picture;
   if (!taken || showsStripes(picture)) return picture;
   const { across, down } = findSheet(picture);
-  const sheet = cutOut(picture, across.from, down.from, across.to - across.from, down.to - down.from);
+  const sheet = cropped(picture, {
+    x: across.from,
+    y: down.from,
+    w: across.to - across.from,
+    h: down.to - down.from,
+  });
   return {
     ...picture,
     ...sheet,

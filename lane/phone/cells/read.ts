@@ -1,7 +1,7 @@
 import { cropCodeIn } from '../../cells/crop.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
-import { cutOut } from '../../image/cut.ts';
+import { cropped } from '../../image/cut.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { distinctPatches } from '../../image/same-patches.ts';
 import type { GridGeometry } from '../../image/types.ts';
@@ -55,7 +55,7 @@ async function readDistinct(
   const { patches, places } = distinctPatches(
     boxes.map((box) => {
       const { w, h } = boxSize(box);
-      return cutOut(run.picture, box.x0, box.y0, w, h).rgb;
+      return cropped(run.picture, { x: box.x0, y: box.y0, w, h }).rgb;
     }),
   );
   const firsts = patches.map((_, place) => boxes[places.indexOf(place)]);

@@ -1,4 +1,4 @@
-import { cutOut } from '../../image/cut.ts';
+import { cropped } from '../../image/cut.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { LegendRows } from './types.ts';
@@ -56,7 +56,7 @@ export function cutWindow(image: PixelImage, frame: WindowFrame, extension: numb
   if (y1 - y < least) y1 = Math.min(image.h - 1, y + least);
   const height = y1 - y + 1;
   if (height < LOWEST) return null;
-  const part = cutOut(image, x, y, width, height);
+  const part = cropped(image, { x, y, w: width, h: height });
   const isPadded = height < LOW;
   if (isPadded) {
     // The text detector finds nothing in a picture this low.

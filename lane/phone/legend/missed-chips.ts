@@ -1,6 +1,6 @@
 import { colourDistance, type Rgb, rgbToLab } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
-import { cutOut } from '../../image/cut.ts';
+import { cropped } from '../../image/cut.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Run, runLength, runsOf } from '../../math/runs.ts';
@@ -52,7 +52,7 @@ export function chipJobs(image: PixelImage, chip: PixelBox, colour: Rgb): ReadJo
   const larger = grown(image, chip, Math.round(0.12 * (w - 1)), Math.round(0.15 * (h - 1)));
   const jobs = ppRecJobsFor([chip, larger], [true, false]);
   if (w < 10 || h < 8) return jobs;
-  const part = cutOut(image, chip.x0, chip.y0, w, h);
+  const part = cropped(image, { x: chip.x0, y: chip.y0, w, h });
   const whole = { x0: 0, x1: w - 1, y0: 0, y1: h - 1 };
   for (const isInk of [(pixel: Rgb) => Math.max(...pixel) < 200, (pixel: Rgb) => Math.min(...pixel) > 170]) {
     const from = { rgb: twoTone(part, colour, isInk), w };
