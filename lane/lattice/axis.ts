@@ -31,6 +31,9 @@ export type Lattice = PerAxis<AxisCells>;
 /** First and last cell, both included. */
 export type Span = [first: number, last: number];
 
+export const allOf = ([first, last]: Readonly<Span>): number[] =>
+  Array.from({ length: last - first + 1 }, (_, i) => first + i);
+
 /** The part of a lattice that holds the chart's beads. */
 export type Box = PerAxis<Span>;
 
@@ -52,8 +55,8 @@ export const inward = ({ end }: Side): number => (end === 0 ? 1 : -1);
 export type Place = readonly [column: number, row: number];
 
 /** The cells of a column (X) or row (Y), as far as a span of the other axis reaches. */
-export const cellsOf = (axis: Axis, line: number, [first, last]: Span): Place[] =>
-  Array.from({ length: last - first + 1 }, (_, i) => (axis === 'X' ? [line, first + i] : [first + i, line]));
+export const cellsOf = (axis: Axis, line: number, across: Span): Place[] =>
+  allOf(across).map((cell) => (axis === 'X' ? [line, cell] : [cell, line]));
 
 export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });
 

@@ -5,6 +5,7 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import {
+  allOf,
   type Box,
   cellsOf,
   copyBox,
@@ -212,15 +213,12 @@ function paperAlong(
 ): Rgb | null {
   const colours: Rgb[] = [];
   const [top, bottom] = [Y[0] - outside, Y[1] + outside];
-  for (const row of range(Math.max(0, top), Math.min(rows.count - 1, bottom))) {
+  for (const row of allOf([Math.max(0, top), Math.min(rows.count - 1, bottom)])) {
     const isEnd = row === top || row === bottom;
-    for (const column of isEnd ? range(X[0], X[1]) : [X[0] - outside, X[1] + outside]) {
+    for (const column of isEnd ? allOf(X) : [X[0] - outside, X[1] + outside]) {
       if (column < 0 || column >= columns.count || !isPlain([column, row])) continue;
       colours.push(cellMedian(cut([column, row])));
     }
   }
   return colours.length < FEWEST ? null : middleColour(colours);
 }
-
-const range = (first: number, last: number): number[] =>
-  Array.from({ length: last - first + 1 }, (_, i) => first + i);

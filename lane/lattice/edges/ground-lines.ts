@@ -4,6 +4,7 @@ import { median } from '../../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
+  allOf,
   type Box,
   cellsOf,
   inward,
@@ -111,9 +112,10 @@ function linesIn(
 }
 
 /** Some lines of a span, and mostly the same ones when that changes a little. */
-export function someOf([first, last]: Span): number[] {
-  const every = Math.ceil((last - first + 1) / MOST);
-  return Array.from({ length: last - first + 1 }, (_, i) => first + i).filter((line) => line % every === 0);
+export function someOf(span: Span): number[] {
+  const lines = allOf(span);
+  const every = Math.ceil(lines.length / MOST);
+  return lines.filter((line) => line % every === 0);
 }
 
 function commonest(colours: readonly Rgb[]): { colour: Rgb; share: number } {

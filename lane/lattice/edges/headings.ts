@@ -1,6 +1,6 @@
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Axis, type Box, copyBox, inward, type Lattice, other, SIDES, strides } from '../axis.ts';
+import { type Axis, allOf, type Box, copyBox, inward, type Lattice, other, SIDES, strides } from '../axis.ts';
 
 /** Headings are that many cells wide at most. */
 const WIDEST = 3;
@@ -29,8 +29,7 @@ export function cutHeadings(image: PixelImage, lattice: Lattice, box: Box): Box 
   const cut = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    const [first, last] = box[other(axis)];
-    const cells = Array.from({ length: last - first + 1 }, (_, i) => first + i);
+    const cells = allOf(box[other(axis)]);
     const shareOf = (isSeen: (cell: number) => boolean) => cells.filter(isSeen).length / cells.length;
     /** The share of cells with a border at a place. */
     const borderAt = (place: number, least: number) =>

@@ -2,7 +2,7 @@ import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Axis, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
+import { type Axis, allOf, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
 import { cutOut, geometryOf } from '../geometry.ts';
 import { hasLinedPaper } from './lined-box.ts';
@@ -57,7 +57,7 @@ function findInner([from, to]: Span, isBare: (line: number) => boolean): number[
   let [first, last] = [from, to];
   while (first < to && isBare(first)) first++;
   while (last > first && isBare(last)) last--;
-  return Array.from({ length: last - first }, (_, i) => first + i).filter(isBare);
+  return allOf([first, last - 1]).filter(isBare);
 }
 
 /** The picture with paper in place of all that lies further than half a cell from a box. */

@@ -2,6 +2,7 @@ import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
 import {
   type Axis,
+  allOf,
   type Box,
   type Lattice,
   other,
@@ -54,19 +55,19 @@ const wouldShow = ({ beside }: Border): boolean => Math.min(...beside) >= DARK +
 
 /** The cells between the first and the last line that is dark along a good part of the box. */
 function findSides(box: Box, axis: Axis, borderAt: Borders): Span | null {
-  const all = range(box[other(axis)]);
+  const all = allOf(box[other(axis)]);
   const across = all.filter((_, i) => i % Math.ceil(all.length / ENOUGH) === 0);
   const isLong = (line: number) =>
     across.filter((cell) => isLine(borderAt(line, cell))).length >= LONG * across.length;
   const [first, last] = box[axis];
-  const lines = range([first, last + 1]).filter(isLong);
+  const lines = allOf([first, last + 1]).filter(isLong);
   return lines.length < 2 ? null : [lines[0], lines[lines.length - 1] - 1];
 }
 
 function isFrame(box: Box, frame: Box, borders: PerAxis<Borders>): boolean {
   // Beads inside may be as dark as the frame.
   const isSide = ({ axis, end }: Side): boolean => {
-    const across = range(frame[other(axis)]);
+    const across = allOf(frame[other(axis)]);
     const dark = across.filter((cell) => {
       const { light, beside } = borders[axis](frame[axis][end] + end, cell);
       return beside[end] - light >= DARK;
@@ -75,16 +76,13 @@ function isFrame(box: Box, frame: Box, borders: PerAxis<Borders>): boolean {
   };
   // Where its sides would go on beyond its corners, as bold lines do.
   const beyond = SIDES.flatMap(({ axis, end }) =>
-    range(box[other(axis)])
+    allOf(box[other(axis)])
       .filter((cell) => cell < frame[other(axis)][0] || cell > frame[other(axis)][1])
       .map((cell) => borders[axis](frame[axis][end] + end, cell))
       .filter(wouldShow),
   );
   return beyond.length > 0 && beyond.filter(isLine).length <= FEW * beyond.length && SIDES.every(isSide);
 }
-
-const range = ([first, last]: Span): number[] =>
-  Array.from({ length: last - first + 1 }, (_, i) => first + i);
 
 function bordersOf({ rgb, w, h }: PixelImage, lattice: Lattice, axis: Axis): Borders {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
