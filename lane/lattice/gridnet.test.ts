@@ -37,6 +37,12 @@ test('one model’s marks are enough, but leave nothing to compare; no marks are
   expect(await search(NOTHING, NOTHING)).toEqual({ found: null, arb: undefined });
 });
 
+test('what repeats every pixel or two of a small picture is noise', async () => {
+  const noise = { grid: answering({ prof: marks(20, 5) }), gridOld: answering({ prof: marks(20, 5) }) };
+  const small = { luma: new Float64Array(300 * 8).fill(220), w: 300, h: 8 };
+  expect(await gridnetAxis(testContext(), noise, small, 'X')).toBeNull();
+});
+
 test('when only every second line is marked clearly, the picture decides about those between', async () => {
   const bold = marks(40, 5);
   const faint = marks(40, 25, 0, SAMPLES, -0.5);

@@ -9,6 +9,8 @@ import { legacyChain } from './vote-chain.ts';
 
 /** Below this the peaks are too irregular to say anything. */
 const PEAKS_MIN = 0.25;
+/** Cells of fewer pixels are noise. A lattice of them has so many that nobody could wait for their judgement. */
+const FINEST = 3;
 /** Pitches this near to each other are one answer. */
 const SAME_PITCH = 0.02;
 
@@ -55,17 +57,18 @@ export async function gridnetAxis(
     brightness: bandBrightness(projections[0]),
     trace: (tag: string, line: () => string) => trace(ctx, tag, line),
   };
+  const scale = strides(axis, w, h).size / SAMPLES;
   const candidates: Candidate[] = [];
   const peaks = ctx.setting('GRID_V2_OFF') ? null : axisE(raw);
-  if (peaks && peaks.conf >= PEAKS_MIN) candidates.push({ source: 'peaks', ...peaks });
   const add = (source: Candidate['source'], lattice: AxisLattice | null) => {
-    if (lattice) candidates.push({ source, pitch: lattice[0], phase: lattice[1] });
+    if (lattice && lattice[0] * scale >= FINEST)
+      candidates.push({ source, pitch: lattice[0], phase: lattice[1] });
   };
+  if (peaks && peaks.conf >= PEAKS_MIN) add('peaks', [peaks.pitch, peaks.phase]);
   add('chain', legacyChain(prof, evidence));
   add('oldChain', legacyChain(profOld, evidence));
 
   if (!candidates.length) return null;
-  const scale = strides(axis, w, h).size / SAMPLES;
   let winner = candidates[0];
   if (candidates.length > 1) {
     const clusters = clusterByPitch(candidates, prof);
