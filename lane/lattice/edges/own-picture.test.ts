@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
-import { cutOut } from '../../image/cut.ts';
+import { cropped } from '../../image/cut.ts';
 import { nodeHost } from '../../node/host.ts';
 import type { Box, Lattice } from '../axis.ts';
 import { cutToPicture } from './own-picture.ts';
@@ -22,7 +22,12 @@ test.each([
   const { pitch, origin } = lattice.X;
   const room = Math.round(margin * pitch);
   const side = (count: number) => count * pitch + 2 * room;
-  const own = cutOut(picture, origin - room, lattice.Y.origin - room, side(cols), side(rows));
+  const own = cropped(picture, {
+    x: origin - room,
+    y: lattice.Y.origin - room,
+    w: side(cols),
+    h: side(rows),
+  });
 
   const start = AROUND * pitch - room;
   const [w, h] = [cols, rows].map((count) => (count + 2 * AROUND) * pitch);
