@@ -2,10 +2,9 @@ import { printedCode } from '../colour/codes.ts';
 import { srgb2labM } from '../colour/gate-distance.ts';
 import { colourDistance, type Lab, type Rgb } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { sum, upperMedian } from '../math/numeric.ts';
 import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
-import { sum } from './correct/declared.ts';
 import { leadOver, MIN_LOG, meanScores, raise, readMargin } from './logits.ts';
 import { BEADS, bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
 

@@ -1,5 +1,6 @@
 import { codeKey } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
+import { sum } from '../math/numeric.ts';
 import type { CellCodes } from './cell-codes.ts';
 
 /** A legend has at most this many rows. */
@@ -70,5 +71,3 @@ function legendGap(codes: CellCodes, cols: number, rows: number): number | null 
 
 const countCodes = (codes: CellCodes): number =>
   new Set(codes.flatMap((code) => (code ? [codeKey(code)] : []))).size;
-
-const sum = (counts: number[]): number => counts.reduce((total, count) => total + count, 0);

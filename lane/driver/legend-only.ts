@@ -1,5 +1,5 @@
 import { betterFitted } from '../calibration/fitted.ts';
-import { countCells, sum } from '../cells/correct/declared.ts';
+import { countCells } from '../cells/correct/declared.ts';
 import { codeKey } from '../colour/codes.ts';
 import { barHueOf } from '../colour/hue.ts';
 import type { Rgb } from '../colour/lab.ts';
@@ -8,6 +8,7 @@ import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { GridGeometry, Move } from '../image/types.ts';
 import type { Legend, LegendSource } from '../legend/legend.ts';
+import { sum } from '../math/numeric.ts';
 import { readPicture } from './reading.ts';
 import { openPicture, READING } from './run.ts';
 import type { RecognitionRun, RunPicture } from './state.ts';

@@ -142,3 +142,10 @@ export function differenceFromBoth(value: number, one: number, other: number): n
   if (a * b <= 0) return 0;
   return Math.abs(a) < Math.abs(b) ? a : b;
 }
+
+/** What is missing counts as 0. */
+export const sum = (numbers: Iterable<number | null>): number => {
+  let total = 0;
+  for (const value of numbers) total += value ?? 0;
+  return total;
+};

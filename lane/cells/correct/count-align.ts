@@ -1,9 +1,9 @@
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import { sum } from '../../math/numeric.ts';
 import { isBlank } from '../crop.ts';
 import { type AlignedChart, type Balance, balanceOf, cellsOf, tally } from './balance.ts';
-import { sum } from './declared.ts';
 import { fillByColour, readMissed } from './missed-cells.ts';
 import { movePartsByColour, swapWithinLetters } from './swaps.ts';
 

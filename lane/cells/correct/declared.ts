@@ -76,9 +76,3 @@ export function quantitiesOf(legend: Legend): Map<string, number | null> {
 
 /** A code with hardly a cell of those declared: either its cells were misread, or the key was. */
 export const isMissing = (count = 0, quantity: number | null = 0): boolean => count <= 0.05 * (quantity ?? 0);
-
-export const sum = (numbers: Iterable<number | null>): number => {
-  let total = 0;
-  for (const value of numbers) total += value ?? 0;
-  return total;
-};

@@ -2,8 +2,9 @@ import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { CellPatch } from '../../image/types.ts';
 import type { Legend } from '../../legend/legend.ts';
+import { sum } from '../../math/numeric.ts';
 import type { CellCodes } from '../cell-codes.ts';
-import { countCells, quantitiesOf, sum } from './declared.ts';
+import { countCells, quantitiesOf } from './declared.ts';
 
 /** Light print is 1, dark print −1; 0 when a cell shows neither clearly. */
 export type Polarity = -1 | 0 | 1;

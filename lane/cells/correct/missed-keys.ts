@@ -1,6 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
-import { countCells, modelCodes, quantitiesOf, sum } from './declared.ts';
+import { sum } from '../../math/numeric.ts';
+import { countCells, modelCodes, quantitiesOf } from './declared.ts';
 import { appealCounts, type ReadCells } from './redecode.ts';
 
 /** So few cells may be misreadings, and don't bear out a key. */

@@ -3,18 +3,11 @@ import { srgb2labM } from '../../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
+import { sum } from '../../math/numeric.ts';
 import { bucketsOf } from '../buckets.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import type { CellLogits } from '../logits.ts';
-import {
-  countCells,
-  isMissing,
-  jointScore,
-  type ModelCode,
-  modelCode,
-  quantitiesOf,
-  sum,
-} from './declared.ts';
+import { countCells, isMissing, jointScore, type ModelCode, modelCode, quantitiesOf } from './declared.ts';
 
 /** From this share of the beads on the declared quantities say which codes lack cells. */
 const COVERS = 0.7;

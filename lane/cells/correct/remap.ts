@@ -3,10 +3,11 @@ import { dERGB } from '../../colour/gate-distance.ts';
 import { hexToRgb, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../../legend/legend.ts';
+import { sum } from '../../math/numeric.ts';
 import { PALETTES } from '../../palettes.ts';
 import type { CellCodes } from '../cell-codes.ts';
 import { looksRatherLike } from './anchors.ts';
-import { countCells, quantitiesOf, sum } from './declared.ts';
+import { countCells, quantitiesOf } from './declared.ts';
 
 /** With more beads outside the key than this share, the key is what's wrong. */
 const MAX_OUTSIDE = 0.15;

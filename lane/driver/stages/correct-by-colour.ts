@@ -1,11 +1,12 @@
 import { type Arbitrated, colorArbitrate, passQuantities } from '../../cells/correct/arbitrate.ts';
 import { colorCrossValidate } from '../../cells/correct/cross-validate.ts';
-import { countCells, sum } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/correct/declared.ts';
 import { phantomBucketSweep } from '../../cells/correct/phantom.ts';
 import { embedColorRecount } from '../../cells/correct/recount.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { LegendSource } from '../../legend/legend.ts';
+import { sum } from '../../math/numeric.ts';
 import type { RecognitionRun } from '../state.ts';
 import { borneOutCodes, changingQuantities, colourBars, declaredKey } from './declared-key.ts';
 

@@ -1,6 +1,6 @@
 import { anchorColours } from '../../cells/correct/anchors.ts';
 import { countAlign } from '../../cells/correct/count-align.ts';
-import { countCells, sum } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/correct/declared.ts';
 import { inkPolarityFix } from '../../cells/correct/ink-polarity.ts';
 import { detectMisreadKeys } from '../../cells/correct/misread-keys.ts';
 import { addMissedKeys } from '../../cells/correct/missed-keys.ts';
@@ -9,6 +9,7 @@ import { constrainedRedecode } from '../../cells/correct/redecode.ts';
 import { legendConstrainedRemap } from '../../cells/correct/remap.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { sum } from '../../math/numeric.ts';
 import { renameKey } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
 import { colourBars, declaredKey, isForSpecialist } from './declared-key.ts';
