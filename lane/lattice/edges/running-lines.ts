@@ -104,7 +104,7 @@ const goesOnUnderMark = (last: LineOfCells, next: LineOfCells): boolean =>
   Math.abs(next.strength - last.strength) <= AS_STRONG * last.strength &&
   next.print.numbers < 1;
 
-const isLinedAndEmpty = (line: LineOfCells): boolean => line.isClear && line.print.any < 1;
+const isLinedAndEmpty = (line: LineOfCells): boolean => line.isClear && line.isCommon && line.print.any < 1;
 
 /** Whether lines run between empty cells there: then they belong to a grid, not to the paper beside it. */
 export const isEmptyLine = (
@@ -149,6 +149,8 @@ interface Print {
 interface LineOfCells {
   strength: number;
   isClear: boolean;
+  /** The lines run between most cells, or at least between more than a ruler's fives and tens. */
+  isCommon: boolean;
   /** Measured when it is asked for. */
   readonly print: Print;
 }
@@ -162,7 +164,7 @@ function lookAlong(
   mayBeTiles = true,
 ): LineOfCells {
   const light = lightAlong(image, lattice, axis, line);
-  if (!light) return { strength: 0, isClear: false, print: { any: 1, numbers: 1 } };
+  if (!light) return { strength: 0, isClear: false, isCommon: false, print: { any: 1, numbers: 1 } };
   const [along, span] = [lattice[other(axis)], box[other(axis)]];
   const thin = measureLines(light, along, span, BESIDE);
   // Moiré is as wide as the gaps between tiles.
@@ -170,10 +172,11 @@ function lookAlong(
     thin.isClear || !mayBeTiles
       ? null
       : measureLines(light, along, span, Math.round(BESIDE_GAP * along.pitch));
-  const { strength, isClear } = gaps?.isClear && gaps.width > BESIDE ? gaps : thin;
+  const { strength, isClear, isCommon } = gaps?.isClear && gaps.width > BESIDE ? gaps : thin;
   return {
     strength,
     isClear,
+    isCommon,
     get print() {
       return printAlong(light, along, span);
     },
@@ -210,7 +213,7 @@ function measureLines(
   { origin, pitch }: AxisCells,
   [first, last]: Span,
   beside: number,
-): Pick<LineOfCells, 'strength' | 'isClear'> & { width: number } {
+): Pick<LineOfCells, 'strength' | 'isClear' | 'isCommon'> & { width: number } {
   const half = Math.floor(pitch / 2);
   const sums = new Float32Array(2 * half + 1);
   const furthest = new Float32Array(2 * half + 1);
@@ -246,12 +249,8 @@ function measureLines(
   const reach = slack + beside + (width + 1) / 2;
   const elsewhere = sums.filter((_, i) => Math.abs(i - half) > reach);
   const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / starts.length;
-  const isClear =
-    width <= beside &&
-    strength >= FAINTEST &&
-    strength >= CLEAR * rest &&
-    starts.filter(isSeen).length >= COMMON * starts.length;
-  return { strength, isClear, width };
+  const isClear = width <= beside && strength >= FAINTEST && strength >= CLEAR * rest;
+  return { strength, isClear, isCommon: starts.filter(isSeen).length >= COMMON * starts.length, width };
 }
 
 /**
