@@ -91,12 +91,14 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   const flat = flattened(picture, bent);
   const found = await locateNear(ctx, { sessions, picture: flat }, loc);
   if (!isLattice(found)) return loc;
-  const clearness = (image: PixelImage, on: GridGeometry) => readingClearness(sessions.cell, image, on);
-  if ((await clearness(flat, loc)) < (await clearness(picture, loc)) - NOISE) return loc;
+  const clearness = (image: PixelImage) => readingClearness(sessions.cell, image, loc);
+  const gain = (await clearness(flat)) - (await clearness(picture));
+  if (gain < -NOISE) return loc;
   run.picture = flat;
   const further = await lookBeyond(ctx, run, found);
-  // Rows and columns that only now were found may lie further out than lines were followed.
-  return further.cols > loc.cols || further.rows > loc.rows ? flatten(ctx, run, further) : further;
+  // Rows and columns that only now were found, or can be read, may lie further out than lines were followed.
+  const isDone = further.cols <= loc.cols && further.rows <= loc.rows && gain <= NOISE;
+  return isDone ? further : flatten(ctx, run, further);
 }
 
 /** Looks how far a lattice reaches whose lines are known. */

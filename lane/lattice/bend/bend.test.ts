@@ -34,6 +34,15 @@ test.each([
   }
 });
 
+test('a sharp crease is followed in a narrow chart, too, where it takes up much of the lines', () => {
+  const shiftAt = (x: number) => 0.2 * Math.max(0, x - 6.5 * CELL);
+  const bent = measureBend(sheet(shiftAt), { ...LOC, cols: 12 });
+  for (const column of [2, 5, 9, 12]) {
+    const [x] = bent?.(column * CELL, SIZE / 2) ?? [0];
+    expect(Math.abs(x - column * CELL - shiftAt(column * CELL))).toBeLessThan(CELL / 8);
+  }
+});
+
 /** Where the strokes of a cell's code are, as shares of the cell. */
 const isInk = (x: number, y: number) =>
   x > 0.1 && x < 0.9 && y > 0.3 && y < 0.7 && (y < 0.36 || y > 0.64 || x % 0.2 < 0.08);

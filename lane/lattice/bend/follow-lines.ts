@@ -20,6 +20,8 @@ const ENOUGH = 20;
 const MOST = 0.4;
 /** A place further from where its neighbours point to, in pitches, was misled. */
 const MISLED = 0.15;
+/** Along a crease its neighbours tell more exactly where a place is. */
+const IN_LINE = 0.08;
 /** Paper bends smoothly: where more places don't fit in, something else than lines was followed. */
 const SMOOTH = 0.85;
 /** Where fewer places are clear, lines may have been lost at a fold. */
@@ -132,7 +134,16 @@ function isInside({ columns, rows }: Mesh, place: number): boolean {
 }
 
 const isMisled = (mesh: Mesh, place: number): boolean =>
-  Math.abs(runAround(mesh, place).shift - mesh.shifts[place]) > MISLED;
+  Math.abs(runAround(mesh, place).shift - mesh.shifts[place]) > MISLED && !isOnCrease(mesh, place);
+
+/** Whether a place lies in line with its neighbours on two sides: across a crease it doesn't, but along it. */
+const isOnCrease = ({ columns, shifts, isClear }: Mesh, place: number): boolean =>
+  [1, columns].some(
+    (step) =>
+      isClear[place - step] &&
+      isClear[place + step] &&
+      Math.abs((shifts[place - step] + shifts[place + step]) / 2 - shifts[place]) <= IN_LINE,
+  );
 
 const countFitting = (mesh: Mesh, places: readonly number[]): number =>
   places.filter((place) => mesh.isClear[place] && !isMisled(mesh, place)).length;
