@@ -54,6 +54,16 @@ test('paper beside a grid is cut off where the lines between its empty cells end
   expect(cutUnlined(page, LATTICE, GRID)).toBeNull();
 });
 
+test('nor beyond a row with few beads, where white lines are only seen between those', () => {
+  const figure: Box = { X: [0, 17], Y: [0, 11] };
+  const chart = paint(18 * CELL, 16 * CELL, (x, y) => {
+    const isBead = y < 11 * CELL || (y < 12 * CELL && x >= 5 * CELL && x < 9 * CELL);
+    return grey(isBead && x % CELL > 0 && y % CELL > 0 ? 120 : 255);
+  });
+  const lattice = { X: cells(18), Y: cells(16) };
+  expect(cutUnlined(chart, lattice, { ...figure, Y: [0, 15] })).toEqual(figure);
+});
+
 test('the edge of a key beside bare paper is no line of the grid', () => {
   const chart = paint(18 * CELL, 16 * CELL, (x, y) => {
     const isKey = x >= 12 * CELL && y >= 10 * CELL;
