@@ -24,9 +24,11 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const loc = { ...grid.loc, rows: grid.rows };
   const model = sessions.legendLine;
   // A photographed screen's own dots hide nearly all print around its chart.
-  const page = showsStripes(picture) ? softened(picture) : picture;
+  const isScreen = showsStripes(picture);
+  const page = isScreen ? softened(picture) : picture;
   const print = model && (await readPrint(model, page, loc, framed));
-  if (print) await voteWithKey(sessions.cell, grid, keyByItself(print));
+  // Too much of a key is missed there to tell which beads a chart has.
+  if (print && !isScreen) await voteWithKey(sessions.cell, grid, keyByItself(print));
   const counts = countCodes(grid);
   // What a person framed is the key, whatever was read in the grid.
   const isKey = (codes: readonly string[]) =>
