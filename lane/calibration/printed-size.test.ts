@@ -83,13 +83,19 @@ test('without print a size is doubted on photographs only, unless lines and mode
   expect(await settle(false, false)).toBe(false);
 });
 
-test('a title doesn’t tell on which side of a figure without lines a photographed sheet has its empty columns', async () => {
-  const beads = new Int16Array(cols * rows).map((_, i) => (i % cols < 2 ? -1 : i % 3));
-  const { picture, truth } = chart(true, { lines: null, empty: 'paper', cell: 'square' }, beads);
-  const figure = { ...truth.lattice, cols: cols - 2, originX: truth.lattice.originX + 2 * pitchX };
-  const settled = await settleSize(ctx, sessions, picture, figure, true);
-  expect(settled).toMatchObject({ loc: { cols, rows }, isSizeDoubted: true });
-});
+test.each([
+  ['a photographed sheet', true],
+  ['a page on a screen', false],
+])(
+  'a title doesn’t tell on which side of a figure without lines %s has its empty columns',
+  async (_, isPhoto) => {
+    const beads = new Int16Array(cols * rows).map((_, i) => (i % cols < 2 ? -1 : i % 3));
+    const { picture, truth } = chart(true, { lines: null, empty: 'paper', cell: 'square' }, beads);
+    const figure = { ...truth.lattice, cols: cols - 2, originX: truth.lattice.originX + 2 * pitchX };
+    const settled = await settleSize(ctx, sessions, picture, figure, isPhoto);
+    expect(settled).toMatchObject({ loc: { cols, rows }, isSizeDoubted: true });
+  },
+);
 
 test('a title brings back the part of a figure that lies beyond empty rows without lines', async () => {
   const beads = new Int16Array(cols * rows).map((_, i) => (i >= 4 * cols && i < 10 * cols ? -1 : i % 3));

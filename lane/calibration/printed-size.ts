@@ -50,8 +50,9 @@ export async function settleSize(
       const isNew = claim.loc !== loc;
       if (isNew && !(isInPicture(image, claim.loc) && (await keepsCodes(cell, image, loc, claim.loc))))
         continue;
-      const isSure = claim.isWhole && (!isPhoto || (await isPlaced(cell, image, claim)));
-      const placed = isSure && !isPhoto ? await movedOntoGrid(cell, image, claim.loc) : claim.loc;
+      const placed = claim.isWhole && !isPhoto ? await movedOntoGrid(cell, image, claim.loc) : claim.loc;
+      // Beside a chart on a screen other sizes than its own may be named.
+      const isSure = claim.isWhole && (await isPlaced(cell, image, { ...claim, loc: placed }));
       const settled = {
         loc: { ...placed, rocrFixed: true, isSure },
         isSizeDoubted: !isSure && (isPhoto ? !isAgreedOn(claim.loc) : isNew),
