@@ -31,6 +31,8 @@ const LINES = 3;
 const PRINTED = 24;
 /** Of a chart's printed cells more are read, of what stands around it fewer. */
 const FOREIGN = 0.15;
+/** Where fewer can be read in the middle of a chart, too, those beyond an edge tell nothing. */
+const LEGIBLE = 0.5;
 /** At either end so many of the codes may lie elsewhere. */
 const STRAY = 0.05;
 
@@ -46,7 +48,8 @@ export async function cutToPicture(
 ): Promise<Box> {
   const cut = copyBox(box);
   const seen = await lookAt(model, image, lattice, box);
-  const coded = codedPart(seen) ?? box;
+  const coded = codedPart(seen);
+  if (!coded || !isLegible(seen, coded)) return box;
   for (const side of SIDES) {
     const { axis, end } = side;
     for (const edge of edgesAlong(image, lattice, { ...coded, [axis]: cut[axis] }, side)) {
@@ -85,6 +88,11 @@ function codedPart(seen: readonly PrintedCell[]): Box | null {
     return [Math.ceil(quantile(lines, STRAY)), Math.floor(quantile(lines, 1 - STRAY))];
   };
   return { X: span(0), Y: span(1) };
+}
+
+function isLegible(seen: readonly PrintedCell[], { X, Y }: Box): boolean {
+  const inside = seen.filter(({ place: [column, row] }) => isWithin(X, column) && isWithin(Y, row));
+  return inside.filter(({ isCoded }) => isCoded).length >= LEGIBLE * inside.length;
 }
 
 /** Some of a box's printed cells. */
