@@ -118,7 +118,7 @@ export interface ProjectorPageState {
   activePanel: Panel | null;
   colours: ColourStep[];
   sortMode: SortMode;
-  /** The lit colour's position in `colorList`; -1 lights all of them. */
+  /** The lit colour's position in `colours`; -1 lights all of them. */
   litIndex: number;
   totalCount: number;
   /** Colours marked as done, in lower case. */
