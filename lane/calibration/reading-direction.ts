@@ -2,8 +2,9 @@ import { scoreAlike } from '../cells/alike.ts';
 import { cropCode } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability } from '../cells/model.ts';
-import { CELL } from '../cells/patch.ts';
+import { CELL, cellMedian, middleColour } from '../cells/patch.ts';
 import { SAMPLE, samplePrinted } from '../cells/sample.ts';
+import { colourDistance } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { quarterTurned } from '../image/quarter-turn.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
@@ -19,8 +20,9 @@ export const CLEAR = 0.9;
 /** The lattice may take in a table or a legend, so that only some of the cells hold a code. */
 const SOME = 0.4;
 const CLEARER = 1.35;
-/** Few save a chart upside down, and where a figure has one colour only, its code may look like another one that way. */
+/** Few save a chart on its side or upside down. */
 const TWICE = 2;
+const SAME_COLOUR = 12;
 /** Codes too small or blurred to be read look a little like some others, but far less so when they don't stand upright. */
 const HARDLY_ANY = 0.1;
 const MUCH_CLEARER = 4;
@@ -49,6 +51,8 @@ async function clearestQuarters(
 ): Promise<number | null> {
   const { cells, leads } = await lookAt(model, image, { ...loc, codeMargin: 0 });
   if (cells.length < SAMPLE / 4 || mean(leads) > SURELY_UPRIGHT) return 0;
+  // A single code may look like another one when it is turned, however often it stands there.
+  if (!isPhoto && areAlike(cells)) return 0;
   const means = [mean(leads)];
   for (let quarters = 1; quarters < 4; quarters++) {
     const turned = cells.map((rgb) => quarterTurned({ rgb, w: CELL, h: CELL }, quarters).rgb);
@@ -58,6 +62,12 @@ async function clearestQuarters(
   if (clearest <= share * UPRIGHT) return null;
   const enough = clearest <= SOME * UPRIGHT ? MUCH_CLEARER : isPhoto ? CLEARER : TWICE;
   return clearest > enough * means[0] ? means.indexOf(clearest) : 0;
+}
+
+function areAlike(cells: readonly CellPatch[]): boolean {
+  const colours = cells.map((cell) => cellMedian(cell));
+  const middle = middleColour(colours);
+  return colours.every((colour) => colourDistance(colour, middle) <= SAME_COLOUR);
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */
