@@ -104,7 +104,7 @@ async function printedSizes(
   isPhoto: boolean,
 ): Promise<Claim[]> {
   // Where a sheet is bent its rulers may miscount, so there its title is asked first.
-  const beside = isPhoto ? null : await sizeByRulers(model, image, loc);
+  const beside = isPhoto ? null : await sizeByRulersAround(model, image, loc);
   if (beside?.tells.X && beside.tells.Y) return [asTold(beside)];
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
@@ -121,6 +121,21 @@ async function printedSizes(
   }
   return counted && !isSilent(counted, loc, isPhoto) ? [asTold(counted)] : [];
 }
+
+/** What a flat chart's rulers tell. Where no lines part its empty cells, they may stand far from the beads it ends with. */
+async function sizeByRulersAround(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<RulerSize | null> {
+  const beside = await sizeByRulers(model, image, loc);
+  const { modelled } = loc;
+  if (!modelled || isSameSize(modelled, loc) || (beside?.tells.X && beside.tells.Y)) return beside;
+  const further = await sizeByRulers(model, image, { ...loc, ...modelled });
+  return further?.tells.X && further.tells.Y ? further : beside;
+}
+
+const isSameSize = (one: Size, other: Size): boolean => one.cols === other.cols && one.rows === other.rows;
 
 /** Whether a title differs from a lattice only where rulers, too, bear that out. */
 const isMisread = (title: Size, counted: RulerSize | null, loc: GridGeometry): boolean =>
