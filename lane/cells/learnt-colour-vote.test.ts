@@ -65,23 +65,24 @@ test.each([
   expect(codes).toEqual(each.map(([code]) => code));
 });
 
-test('a code that a screen’s own dots hide in each cell is read in the mean look of all', async () => {
-  const [hidden, others] = [
-    Array<string>(12).fill('F19'),
-    Object.keys(CLEAR).flatMap((code) => Array<string>(6).fill(code)),
-  ];
-  const beads: Record<string, Rgb> = { ...CLEAR, F19 };
+test('codes that a screen’s own dots hide in each cell are read in the mean look of all of that colour', async () => {
+  const beads: Record<string, Rgb> = { ...CLEAR, F19, F8: [188, 0, 40] };
+  const shown = [...Object.keys(CLEAR), 'F19', 'F8'].flatMap((code) => Array<string>(12).fill(code));
   // Cells are known by their names, and so is their mean.
-  const cells = [
-    ...hidden.map((_, i) => inkedCell(i % 2 ? 100 : 120, photographed(F19))),
-    ...others.map((code) => inkedCell(others.indexOf(code), photographed(beads[code]))),
-  ];
+  const names: Record<string, number> = { F19: 110, F8: 150 };
+  const cells = shown.map((code, i) =>
+    inkedCell(
+      names[code] ? names[code] + (i % 2 ? 10 : -10) : shown.indexOf(code),
+      photographed(beads[code]),
+    ),
+  );
   const model = readingModel((name) => {
-    if (name < others.length) return { code: others[name], margin: 9 };
-    return name === 110 ? { code: 'F19', margin: 9 } : { code: 'F25', margin: 4 };
+    if (name < 100) return { code: shown[name], margin: 9 };
+    const [hidden] = Object.keys(names).filter((code) => names[code] === name);
+    return hidden ? { code: hidden, margin: 9 } : { code: 'F25', margin: 4 };
   });
   const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
-  expect(codes).toEqual([...hidden, ...others]);
+  expect(codes).toEqual(shown);
 });
 
 test('a cell without readable print is a bead where a chart has hardly any empty cells', async () => {

@@ -1,16 +1,15 @@
 import { codeKey, printedCode } from '../colour/codes.ts';
-import type { Rgb } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
-import { cellsByCode, groupByColour } from './buckets.ts';
+import { type ColourGroup, cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
 import { type Chart, learnChart, type Party, quantileOf, weigh } from './chart-colours.ts';
-import { COLOURED_CASTS, COLOURLESS_CASTS, KEY_CASTS } from './colour-cast.ts';
+import { type Cast, COLOURED_CASTS, COLOURLESS_CASTS, KEY_CASTS } from './colour-cast.ts';
 import { ANY_BEAD, beadsInKey, type PrintedKey } from './key-beads.ts';
 import { type CellLogits, leadOver, meanScores, raise, readMargin } from './logits.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
 import { paperLikeness } from './paper-likeness.ts';
-import { CELL, meanPatch, middleColour } from './patch.ts';
+import { CELL, meanPatch } from './patch.ts';
 
 /** Cells whose colours differ by less are taken for one bead at first. */
 const SAME_COLOUR = 8;
@@ -34,20 +33,11 @@ type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'gcols'>;
  * tell. Cells that rather show nothing but such dots are emptied.
  */
 export function voteByLearntColours(cellRead: ColourRead): void {
-  const { codes, medians, logits } = cellRead;
-  const read = [...codes.keys()].filter((i) => codes[i] !== null);
-  if (!logits || !read.length) return;
+  const { logits } = cellRead;
+  const { groups, casts } = groupAlike(cellRead);
+  if (!logits || !groups.length) return;
   const partyOf = partiesIn(cellRead, logits);
-  const groups = groupByColour(read, medians, SAME_COLOUR);
-  const alike = groups.map(({ cells, mean }) => partyOf(cells, mean));
-  const isColoured = showsColours(alike);
-  // Without colours, cells that look alike may hold different beads.
-  const parties = isColoured
-    ? alike
-    : groups.flatMap(({ cells, mean }) =>
-        Array.from(cellsByCode(codes, cells).values(), (same) => partyOf(same, mean)),
-      );
-  followChart(cellRead, logits, learnChart(parties, ANY_BEAD, castsFor(isColoured)));
+  followChart(cellRead, logits, learnChart(groups.map(partyOf), ANY_BEAD, casts));
 }
 
 /** What the model saw of each cell, and what it said of it before any vote. */
@@ -65,26 +55,37 @@ export async function voteByMeanLooks(
   { prints, L, N }: AsPrinted,
   key: PrintedKey | null = null,
 ): Promise<void> {
-  const { codes, medians, logits } = cellRead;
-  const groups = [...cellsByCode(codes).values()];
+  const { logits } = cellRead;
+  const { groups, casts } = groupAlike(cellRead);
   if (!logits || !groups.length) return;
   logits.L.set(L);
   logits.N.set(N);
-  const looks = groups.map((cells) => meanPatch(cells.map((i) => prints[i])));
+  const looks = groups.map(({ cells }) => meanPatch(cells.map((i) => prints[i])));
   const { letter, num } = await scoreCells(model, looks, CELL);
   const partyOf = partiesIn(cellRead, logits);
-  const parties = groups.map((cells, look) => ({
-    ...partyOf(cells, middleColour(cells.map((i) => medians[i]))),
+  const parties = groups.map((group, look) => ({
+    ...partyOf(group),
     letters: meanScores(letter, LETTER_CLASSES, [look], RULED_OUT),
     numbers: meanScores(num, NUMBER_CLASSES, [look], RULED_OUT),
   }));
-  const chart = key
-    ? learnChart(parties, beadsInKey(key), KEY_CASTS)
-    : learnChart(parties, ANY_BEAD, castsFor(showsColours(parties)));
+  const chart = key ? learnChart(parties, beadsInKey(key), KEY_CASTS) : learnChart(parties, ANY_BEAD, casts);
   followChart(cellRead, logits, chart);
 }
 
-const castsFor = (isColoured: boolean) => (isColoured ? COLOURED_CASTS : COLOURLESS_CASTS);
+/**
+ * Cells that seem to hold the same bead, and what may have become of its colour. Colours tell them apart better than
+ * codes do: one code is often misread in the cells of several beads, whose mean look then reads as none of them.
+ */
+function groupAlike({ codes, medians }: ColourRead): { groups: ColourGroup[]; casts: readonly Cast[] } {
+  const read = [...codes.keys()].filter((i) => codes[i] !== null);
+  const groups = groupByColour(read, medians, SAME_COLOUR);
+  if (showsColours(groups)) return { groups, casts: COLOURED_CASTS };
+  // Without colours, cells that look alike may hold different beads.
+  const sameCode = groups.flatMap(({ cells, mean }) =>
+    Array.from(cellsByCode(codes, cells).values(), (same) => ({ cells: same, mean })),
+  );
+  return { groups: sameCode, casts: COLOURLESS_CASTS };
+}
 
 /** Gives cells in doubt the bead that their own print and colour make most probable on such a chart. */
 function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): void {
@@ -98,7 +99,7 @@ function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): vo
     const isEmptied = code === null;
     // Of cells that weren't looked at nothing is known.
     if (isEmptied ? B[i] === 0 : readMargin(L, N, i) >= SURE_LEAD) continue;
-    const { letter, number, lead, score } = elect(partyOf([i], medians[i]), chart);
+    const { letter, number, lead, score } = elect(partyOf({ cells: [i], mean: medians[i] }), chart);
     const printed = score - Math.log(B[i] * oddsOfEmpty * likePaper(medians[i]) + NEVER);
     if (printed < (isEmptied ? DOUBTED : UNLIKELY)) {
       codes[i] = null;
@@ -119,12 +120,12 @@ function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): vo
 /** Takes cells of one colour together. */
 function partiesIn({ codes, gcols = codes.length }: ColourRead, { L, N }: CellLogits) {
   const rows = Math.ceil(codes.length / gcols);
-  return (cells: readonly number[], colour: Rgb): Party => ({
+  return ({ cells, mean }: ColourGroup): Party => ({
     size: cells.length,
     letters: meanScores(L, LETTER_CLASSES, cells),
     numbers: meanScores(N, NUMBER_CLASSES, cells),
     seen: {
-      colour,
+      colour: mean,
       across: meanOf(cells, (i) => ((i % gcols) + 0.5) / gcols - 0.5),
       down: meanOf(cells, (i) => (Math.floor(i / gcols) + 0.5) / rows - 0.5),
     },
@@ -140,9 +141,9 @@ const COLOURLESS = 10;
 const NEARLY_ALL = 0.8;
 
 /** Whether a photograph shows beads in colours, which a black-and-white printer and codes on bare paper don't. */
-function showsColours(parties: readonly Party[]): boolean {
+function showsColours(groups: readonly ColourGroup[]): boolean {
   // One bead that fills the chart tells no more than others do.
-  const shown = parties.map(({ size, seen: { colour } }) => ({ colour, weight: Math.sqrt(size) }));
+  const shown = groups.map(({ cells, mean }) => ({ colour: mean, weight: Math.sqrt(cells.length) }));
   const light = [0, 1, 2].map((i) => shown.reduce((sum, { colour, weight }) => sum + weight * colour[i], 0));
   const brightness = (colour: readonly number[]) => colour[0] + colour[1] + colour[2];
   const distances = shown.map(({ colour, weight }) => {

@@ -155,7 +155,8 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 /** Takes lines off the lattice that turned out to hold no beads but a ruler's numbers, or nothing of the chart. */
 function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   const { loc, cells, colours, asRead, logits, asPrinted } = grid;
-  const lines = findForeignLines(cells, asRead, logits, loc.cols, doubtful);
+  // The others' vote makes a ruler's numbers look like codes that were read surely.
+  const lines = findForeignLines(cells, asRead, asPrinted ?? logits, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return lines;
   const isKept = new Set(kept);

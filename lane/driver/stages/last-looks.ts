@@ -24,8 +24,8 @@ export function colourReferee(ctx: EngineContext, { grid, legend }: RecognitionR
   if (logits && legend.declared) refereeByColour(ctx, { ...grid, logits }, legend.declared);
 }
 
-export function purity(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
-  purifyKey(ctx, grid, legend);
+export function purity(ctx: EngineContext, run: RecognitionRun): void {
+  if (showsPalette(run)) purifyKey(ctx, run.grid, run.legend);
 }
 
 /** What was misread in a legend or ruler below the pattern may have hidden the gap above it until now. */
