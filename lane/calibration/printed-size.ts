@@ -42,8 +42,7 @@ export async function settleSize(
 ): Promise<SettledSize> {
   if (loc.isSure) return { loc, isSizeDoubted: false };
   // On a photograph a table's weave, a shadow or a fold may pass for a row of cells.
-  const isAgreedOn = ({ cols, rows }: GridGeometry) =>
-    loc.isAgreed === true && cols === loc.cols && rows === loc.rows;
+  const isAgreedOn = (size: Size) => loc.isAgreed === true && isSameSize(size, loc);
   let likeliest: SettledSize | null = null;
   try {
     for (const claim of await printedSizes(ctx, cell, image, loc, isPhoto)) {
@@ -108,7 +107,7 @@ async function printedSizes(
   if (beside?.tells.X && beside.tells.Y) return [asTold(beside)];
   const title = await readTitle(ctx, image, loc, isPhoto);
   ctx.run.title = title;
-  if (title?.cols === loc.cols && title.rows === loc.rows) return [{ loc, isWhole: true }];
+  if (title && isSameSize(title, loc)) return [{ loc, isWhole: true }];
   const byRulers = isPhoto ? await sizeByRulers(model, image, loc) : beside;
   // Misread rulers may leave too few cells for the beads that the title counts.
   const holdsAll = byRulers !== null && byRulers.loc.cols * byRulers.loc.rows >= (title?.total ?? 0);

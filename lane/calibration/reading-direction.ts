@@ -2,9 +2,8 @@ import { scoreAlike } from '../cells/alike.ts';
 import { cropCode } from '../cells/crop.ts';
 import { readMargin } from '../cells/logits.ts';
 import { blankProbability } from '../cells/model.ts';
-import { CELL, cellMedian, middleColour } from '../cells/patch.ts';
+import { areOneColour, CELL, cellMedian } from '../cells/patch.ts';
 import { SAMPLE, samplePrinted } from '../cells/sample.ts';
-import { colourDistance } from '../colour/lab.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { quarterTurned } from '../image/quarter-turn.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
@@ -22,7 +21,6 @@ const SOME = 0.4;
 const CLEARER = 1.35;
 /** Few save a chart on its side or upside down. */
 const TWICE = 2;
-const SAME_COLOUR = 12;
 /** Codes too small or blurred to be read look a little like some others, but far less so when they don't stand upright. */
 const HARDLY_ANY = 0.1;
 const MUCH_CLEARER = 4;
@@ -52,7 +50,7 @@ async function clearestQuarters(
   const { cells, leads } = await lookAt(model, image, { ...loc, codeMargin: 0 });
   if (cells.length < SAMPLE / 4 || mean(leads) > SURELY_UPRIGHT) return 0;
   // A single code may look like another one when it is turned, however often it stands there.
-  if (!isPhoto && areAlike(cells)) return 0;
+  if (!isPhoto && areOneColour(cells.map((cell) => cellMedian(cell)))) return 0;
   const means = [mean(leads)];
   for (let quarters = 1; quarters < 4; quarters++) {
     const turned = cells.map((rgb) => quarterTurned({ rgb, w: CELL, h: CELL }, quarters).rgb);
@@ -62,12 +60,6 @@ async function clearestQuarters(
   if (clearest <= share * UPRIGHT) return null;
   const enough = clearest <= SOME * UPRIGHT ? MUCH_CLEARER : isPhoto ? CLEARER : TWICE;
   return clearest > enough * means[0] ? means.indexOf(clearest) : 0;
-}
-
-function areAlike(cells: readonly CellPatch[]): boolean {
-  const colours = cells.map((cell) => cellMedian(cell));
-  const middle = middleColour(colours);
-  return colours.every((colour) => colourDistance(colour, middle) <= SAME_COLOUR);
 }
 
 /** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */

@@ -1,11 +1,10 @@
-import { colourDistance, type Rgb } from '../colour/lab.ts';
+import type { Rgb } from '../colour/lab.ts';
 import type { CellCodes } from './cell-codes.ts';
-import { middleColour } from './patch.ts';
+import { areOneColour } from './patch.ts';
 
 /** Beads of so many codes never all look alike, but for a few that were misread. */
 const DIFFERENT = 4;
 const MOST_ALIKE = 0.5;
-const SAME_COLOUR = 12;
 
 /**
  * Whether what was read as the codes of some cells are numbers, such as a ruler's or each column's beads: many different
@@ -15,6 +14,5 @@ export function areNumbers(codes: CellCodes, colours: readonly Rgb[]): boolean {
   const counts = new Map<string | null, number>();
   for (const code of codes) counts.set(code, (counts.get(code) ?? 0) + 1);
   if (counts.size < DIFFERENT || Math.max(...counts.values()) > MOST_ALIKE * codes.length) return false;
-  const ground = middleColour(colours);
-  return colours.every((colour) => colourDistance(colour, ground) <= SAME_COLOUR);
+  return areOneColour(colours);
 }

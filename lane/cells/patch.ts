@@ -1,4 +1,4 @@
-import type { Rgb } from '../colour/lab.ts';
+import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
 import { median } from '../math/numeric.ts';
 
@@ -83,6 +83,14 @@ export const middleColour = (colours: readonly Rgb[]): Rgb => [
   median(colours.map((colour) => colour[1])),
   median(colours.map((colour) => colour[2])),
 ];
+
+/** Colours of one bead or one paper lie closer to their middle. */
+const SAME_COLOUR = 12;
+
+export function areOneColour(colours: readonly Rgb[]): boolean {
+  const middle = middleColour(colours);
+  return colours.every((colour) => colourDistance(colour, middle) <= SAME_COLOUR);
+}
 
 /** What some cells look like on average. */
 export function meanPatch(cells: readonly CellPatch[]): CellPatch {

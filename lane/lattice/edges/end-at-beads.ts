@@ -1,5 +1,5 @@
 import { cropPlace, isBlank } from '../../cells/crop.ts';
-import { cellMedian, middleColour } from '../../cells/patch.ts';
+import { areOneColour, cellMedian, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
@@ -116,9 +116,7 @@ function showsOwnGround(box: Box, cut: Page['cut'], paper: Rgb): boolean {
     const colour = cellMedian(cell);
     return isBlank(cell, colour) && colourDistance(colour, paper) > OTHER_GROUND ? [colour] : [];
   });
-  if (empty.length < FEWEST) return false;
-  const ground = middleColour(empty);
-  return empty.every((colour) => colourDistance(colour, ground) <= SAME_PAPER);
+  return empty.length >= FEWEST && areOneColour(empty);
 }
 
 /** Whether bare paper shows between a chart's beads: a picture that fills it has no empty cells beside it either. */
