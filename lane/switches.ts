@@ -1,9 +1,9 @@
-import { CORRECT_SWITCHES } from './cells/correct/switches.ts';
-import { LAST_LOOKS_SWITCHES } from './cells/last-looks/switches.ts';
 import { CELLS_SWITCHES } from './cells/switches.ts';
 import { COLOUR_SWITCHES } from './colour/switches.ts';
 import type { Form } from './core/switch-forms.ts';
 import { CORE_SWITCHES } from './core/switches.ts';
+import { LAST_LOOKS_SWITCHES } from './corrections/last-looks/switches.ts';
+import { CORRECT_SWITCHES } from './corrections/switches.ts';
 import { DRIVER_SWITCHES } from './driver/switches.ts';
 import { IMAGE_SWITCHES } from './image/switches.ts';
 import { LATTICE_SWITCHES } from './lattice/switches.ts';

@@ -1,6 +1,7 @@
-import { countCells, weighCounts } from '../cells/correct/declared.ts';
+import { countCells } from '../cells/cell-codes.ts';
 import { beadName } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
+import { weighCounts } from '../corrections/quantities.ts';
 import { cornersMoved, latticeMoved } from '../image/straighten.ts';
 import { type Answered, CORRECTIONS, type Corrections, type ReadChart, type Reason } from './result.ts';
 import type { RecognitionRun } from './state.ts';

@@ -1,5 +1,5 @@
 import { betterFitted } from '../calibration/fitted.ts';
-import { countCells } from '../cells/correct/declared.ts';
+import { countCells } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
 import { barHueOf } from '../colour/hue.ts';
 import type { Rgb } from '../colour/lab.ts';

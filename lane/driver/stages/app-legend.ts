@@ -1,4 +1,4 @@
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { type AppLegend, type AppLegendSource, readAppLegend } from '../../legend/app-style/read.ts';

@@ -1,4 +1,4 @@
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { mardStripQtyRead } from '../../legend/chips/bottom-strip.ts';
 import { cellsOfChip } from '../../legend/chips/rescue.ts';

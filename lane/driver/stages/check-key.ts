@@ -1,11 +1,11 @@
-import { anchorColours } from '../../cells/correct/anchors.ts';
-import { countCells } from '../../cells/correct/declared.ts';
-import { ensKeySupport } from '../../cells/correct/key-support.ts';
-import { emptyJunk, sweepLeftovers } from '../../cells/correct/leftovers.ts';
-import { addMissedColours, judgeQuantities, pruneKeys } from '../../cells/correct/plausible-keys.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { anchorColours } from '../../corrections/anchors.ts';
+import { ensKeySupport } from '../../corrections/key-support.ts';
+import { emptyJunk, sweepLeftovers } from '../../corrections/leftovers.ts';
+import { addMissedColours, judgeQuantities, pruneKeys } from '../../corrections/plausible-keys.ts';
 import { dropKey } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 import { colourBars, declaredKey } from './declared-key.ts';

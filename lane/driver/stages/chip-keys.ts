@@ -1,10 +1,10 @@
 import { type Bucket, type Buckets, bucketsOf } from '../../cells/buckets.ts';
-import { countCells } from '../../cells/correct/declared.ts';
-import { dissolve, homeOf } from '../../cells/correct/dissolve.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { dissolve, homeOf } from '../../corrections/dissolve.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { chipPaletteLegend } from '../../legend/chips/named.ts';
 import { dropKey } from '../../legend/legend.ts';

@@ -1,4 +1,4 @@
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { openModelFile } from '../../core/model-sessions.ts';

@@ -1,10 +1,10 @@
-import { type Arbitrated, colorArbitrate, passQuantities } from '../../cells/correct/arbitrate.ts';
-import { colorCrossValidate } from '../../cells/correct/cross-validate.ts';
-import { countCells } from '../../cells/correct/declared.ts';
-import { phantomBucketSweep } from '../../cells/correct/phantom.ts';
-import { embedColorRecount } from '../../cells/correct/recount.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { type Arbitrated, colorArbitrate, passQuantities } from '../../corrections/arbitrate.ts';
+import { colorCrossValidate } from '../../corrections/cross-validate.ts';
+import { phantomBucketSweep } from '../../corrections/phantom.ts';
+import { embedColorRecount } from '../../corrections/recount.ts';
 import type { LegendSource } from '../../legend/legend.ts';
 import { sum } from '../../math/numeric.ts';
 import type { RecognitionRun } from '../state.ts';

@@ -1,8 +1,9 @@
-import { countCells, quantitiesOf } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { quantitiesOf } from '../../corrections/quantities.ts';
 import { fillAnchors } from '../../legend/anchors.ts';
 import type { Legend } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';

@@ -1,5 +1,5 @@
+import { countCells } from '../../cells/cell-codes.ts';
 import { colorConsensus } from '../../cells/consensus.ts';
-import { countCells } from '../../cells/correct/declared.ts';
 import { readMargin } from '../../cells/logits.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';

@@ -1,6 +1,6 @@
 import { readingClearness } from '../../calibration/reading-direction.ts';
-import { doubledLattice } from '../../cells/last-looks/half-pitch.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { doubledLattice } from '../../corrections/last-looks/half-pitch.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import type { Reading, Rerun } from '../reading.ts';
 import type { RecognitionRun } from '../state.ts';

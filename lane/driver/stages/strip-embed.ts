@@ -1,11 +1,11 @@
-import { anchorColours } from '../../cells/correct/anchors.ts';
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { dERGB } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { anchorColours } from '../../corrections/anchors.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import type { Legend } from '../../legend/legend.ts';

@@ -1,4 +1,4 @@
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { legendQtyPpAudit } from '../../phone/legend/audit.ts';
 import { purgeByColour, purgeWithoutChip } from '../../phone/review/purge.ts';

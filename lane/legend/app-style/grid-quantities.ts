@@ -1,5 +1,4 @@
-import type { CellCodes } from '../../cells/cell-codes.ts';
-import { countCells } from '../../cells/correct/declared.ts';
+import { type CellCodes, countCells } from '../../cells/cell-codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';

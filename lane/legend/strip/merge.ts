@@ -1,5 +1,4 @@
-import type { CellCodes } from '../../cells/cell-codes.ts';
-import { countCells } from '../../cells/correct/declared.ts';
+import { type CellCodes, countCells } from '../../cells/cell-codes.ts';
 import { LETTERS } from '../../colour/codes.ts';
 import { barHueDh } from '../../colour/hue.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';

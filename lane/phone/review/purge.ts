@@ -1,4 +1,4 @@
-import { countCells } from '../../cells/correct/declared.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { nearestTwo } from '../../colour/mard.ts';

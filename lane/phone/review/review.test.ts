@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { countCells } from '../../cells/correct/declared.ts';
-import { type Lot, readLots } from '../../cells/correct/testing.ts';
+import { countCells } from '../../cells/cell-codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { testContext } from '../../core/testing.ts';
+import { type Lot, readLots } from '../../corrections/testing.ts';
 import { emptyLegend } from '../../legend/legend.ts';
 import { purgeByColour } from './purge.ts';
 import { reclaimCells } from './reclaim.ts';
