@@ -1,7 +1,7 @@
 import { createContext } from '../lane/core/context.ts';
 import { getSessions } from '../lane/core/model-sessions.ts';
-import { other } from '../lane/lattice/axis.ts';
-import { gridOf } from '../lane/lattice/geometry.ts';
+import { other } from '../lane/geometry/axis.ts';
+import { gridOf } from '../lane/geometry/lattice.ts';
 import { nodeHost } from '../lane/node/host.ts';
 import { readNumberedLine } from '../lane/rulers/numbered-lines.ts';
 import { LIKELY_END } from '../lane/rulers/size.ts';

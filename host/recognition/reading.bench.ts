@@ -1,8 +1,8 @@
 import { normCode } from '../../lane/colour/codes.ts';
 import { createContext } from '../../lane/core/context.ts';
-import type { ReadChart } from '../../lane/driver/result.ts';
 import { createEngine } from '../../lane/engine.ts';
 import type { LaneFullResult } from '../../lane/phone/result.ts';
+import type { ReadChart } from '../../lane/result.ts';
 import { Random } from '../../training/charts/random.ts';
 import { TEST_KINDS, testCharts } from '../../training/charts/test-charts.ts';
 import type { Chart } from '../../training/charts/truth.ts';

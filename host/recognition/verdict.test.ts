@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { createLogits } from '../../lane/cells/logits.ts';
 import { cellMedian } from '../../lane/cells/patch.ts';
 import { emptyCell, inkedCell } from '../../lane/cells/testing.ts';
-import type { ReadChart } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
+import type { ReadChart } from '../../lane/result.ts';
 import { judge } from './verdict.ts';
 
 type Kind =

@@ -7,10 +7,10 @@ import { codeKey } from '../../lane/colour/codes.ts';
 import { colourDistance } from '../../lane/colour/lab.ts';
 import { MARD } from '../../lane/colour/mard.ts';
 import type { LegendOnlyResult } from '../../lane/driver/legend-only.ts';
-import type { RecognitionResult } from '../../lane/driver/result.ts';
 import type { RecognitionRun } from '../../lane/driver/state.ts';
 import type { CellPatch } from '../../lane/image/types.ts';
 import { median, quantile } from '../../lane/math/numeric.ts';
+import type { RecognitionResult } from '../../lane/result.ts';
 import { type Review, reviewOf } from './review.ts';
 
 /** What the recognition function adds to the engine's answer. */

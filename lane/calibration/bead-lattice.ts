@@ -1,10 +1,10 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
+import { type Axis, strides } from '../geometry/axis.ts';
+import { cutOut } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { type Axis, strides } from '../lattice/axis.ts';
 import { type BeadHeat, type BeadLattice, HEAT_STEP, heatAround } from '../lattice/beads/fit.ts';
 import { coverPicture } from '../lattice/full-lattice.ts';
-import { cutOut } from '../lattice/geometry.ts';
 import { findLargeBox } from '../lattice/gridcrop.ts';
 import { chipStripFind, isChipPixel } from '../legend/chips/find-strip.ts';
 import { summitBeside } from '../math/fit.ts';

@@ -1,11 +1,11 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { pitchLead } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import { isLattice, isSquare, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { beadLocate } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
-import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
 import { beadToLoc } from './bead-lattice.ts';
 import { readingClearness } from './reading-direction.ts';
 

@@ -1,6 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
+import { isSquare } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { isSquare } from '../lattice/geometry.ts';
 import { readingClearness } from './reading-direction.ts';
 
 /** Shares of a cell to leave off on each side, the smaller one first: the other may cut long codes off. */

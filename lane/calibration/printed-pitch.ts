@@ -1,9 +1,9 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { pitchLead } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
+import { isLattice, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
-import { isLattice, type Located } from '../lattice/geometry.ts';
 import { rulerBandArb } from '../rulers/pitch-evidence.ts';
 import { titleMetaRead } from '../text/title-glyphs.ts';
 

@@ -1,10 +1,10 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import type { PerAxis } from '../geometry/axis.ts';
+import { gridOf } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { PerAxis } from '../lattice/axis.ts';
 import { endsOnBarePaper, endsOnGrid, movedOntoGrid } from '../lattice/edges/open-end.ts';
 import { fitsCodes, hasCodesBeside, reachCodes } from '../lattice/edges/printed-codes.ts';
-import { gridOf } from '../lattice/geometry.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';
 import { readTitle } from '../text/read-title.ts';
 import { dividedAs, sizedAs, withSingleCells } from './title-size.ts';

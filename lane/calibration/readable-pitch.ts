@@ -1,8 +1,8 @@
 import type { ModelSession } from '../core/sessions.ts';
+import { isLattice, isSquare, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { liesOnLines } from '../lattice/edges/on-lines.ts';
 import type { LocateOptions } from '../lattice/final-checks.ts';
-import { isLattice, isSquare, type Located } from '../lattice/geometry.ts';
 import { settleOnCodes } from './calibrate.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';

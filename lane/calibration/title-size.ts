@@ -1,5 +1,4 @@
 import type { DeclaredSize } from '../core/run-state.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
 import {
   type Axis,
   type AxisCells,
@@ -10,10 +9,11 @@ import {
   other,
   SIDES,
   type Span,
-} from '../lattice/axis.ts';
+} from '../geometry/axis.ts';
+import { cutOut, geometryOf, gridOf } from '../geometry/lattice.ts';
+import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { isPlainCell, measureBorders } from '../lattice/borders.ts';
 import { isEmptyLine } from '../lattice/edges/running-lines.ts';
-import { cutOut, geometryOf, gridOf } from '../lattice/geometry.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';
 import { median } from '../math/numeric.ts';
 

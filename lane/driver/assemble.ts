@@ -3,7 +3,7 @@ import { beadName } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import { weighCounts } from '../corrections/quantities.ts';
 import { cornersMoved, latticeMoved } from '../image/straighten.ts';
-import { type Answered, CORRECTIONS, type Corrections, type ReadChart, type Reason } from './result.ts';
+import { type Answered, CORRECTIONS, type Corrections, type ReadChart, type Reason } from '../result.ts';
 import type { RecognitionRun } from './state.ts';
 
 function answered({ host }: EngineContext, { picture, t0 }: RecognitionRun): Answered {

@@ -1,9 +1,9 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { GridGeometry } from '../image/types.ts';
+import type { RecognitionResult } from '../result.ts';
 import { assembleResult } from './assemble.ts';
 import { changesSince, noteOrigins, takeSnapshot } from './changes.ts';
-import type { RecognitionResult } from './result.ts';
 import { createRun, type RecognitionRun, type RunMarks, type RunPicture } from './state.ts';
 
 export interface Reading {

@@ -7,7 +7,7 @@ import { beforeTurn, quarterTurned } from '../image/quarter-turn.ts';
 import { straighten } from '../image/straighten.ts';
 import { nodeHost } from '../node/host.ts';
 import { decodePNG } from '../node/png.ts';
-import type { ReadChart } from './result.ts';
+import type { ReadChart } from '../result.ts';
 import { recognize } from './run.ts';
 
 /** A chart of 20 × 18 cells of 22 pixels from (40, 60) on: a red heart (F5) with a black outline and some pink. */

@@ -1,16 +1,16 @@
 import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
+import { scaled } from '../geometry/lattice.ts';
 import { brightened } from '../image/brighten.ts';
 import { decodeImage } from '../image/decode.ts';
 import type { Tilt } from '../image/lean.ts';
 import { latticeStraightened } from '../image/straighten.ts';
 import type { GridGeometry, RgbImage } from '../image/types.ts';
-import { scaled } from '../lattice/geometry.ts';
 import type { LaneFullResult } from '../phone/result.ts';
 import type { ThinResult } from '../phone/thin/run.ts';
+import type { RecognitionResult } from '../result.ts';
 import { type Opened, readLongPage } from './long-screenshot.ts';
 import { type Reading, readPicture, type Stage } from './reading.ts';
-import type { RecognitionResult } from './result.ts';
 import { readAppKey, readLowerKey, renameMisread } from './stages/app-legend.ts';
 import { bottomStrip } from './stages/bottom-strip.ts';
 import { cellRead } from './stages/cell-read.ts';

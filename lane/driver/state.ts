@@ -7,7 +7,7 @@ import type { ModelSessions } from '../core/sessions.ts';
 import type { CellPatch, GridGeometry, RgbImage, TakenPicture } from '../image/types.ts';
 import type { ChipStrip } from '../legend/chips/find-strip.ts';
 import { emptyLegend, type LegendState } from '../legend/legend.ts';
-import type { RecognitionResult } from './result.ts';
+import type { RecognitionResult } from '../result.ts';
 
 /** The picture that a run works on. */
 export interface RunPicture extends RgbImage {

@@ -1,6 +1,6 @@
+import { type Axis, type AxisCells, type Lattice, other } from '../geometry/axis.ts';
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { type Axis, type AxisCells, type Lattice, other } from './axis.ts';
 
 /** How clearly the borders between a lattice's cells are printed, in levels of brightness. */
 export interface Borders {

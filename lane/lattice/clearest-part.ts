@@ -1,9 +1,9 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
+import { type Axis, type AxisLattice, type PerAxis, strides } from '../geometry/axis.ts';
 import { cropped } from '../image/cut.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
-import { type Axis, type AxisLattice, type PerAxis, strides } from './axis.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { scanAxis } from './scan.ts';
 

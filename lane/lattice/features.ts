@@ -1,6 +1,6 @@
+import type { AxisCells, Lattice } from '../geometry/axis.ts';
 import { luma601 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { AxisCells, Lattice } from './axis.ts';
 import { measureBorders } from './borders.ts';
 
 /** Rows and columns of the canvas that the boundary model reads; a larger lattice can't be judged. */

@@ -1,6 +1,6 @@
 import type { EngineHost } from '../core/host.ts';
+import type { Axis, AxisCells, Box, Lattice, PerAxis, Place, Span } from '../geometry/axis.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Axis, AxisCells, Box, Lattice, PerAxis, Place, Span } from './axis.ts';
 
 /** Whether a cell of a lattice is filled with a bead. */
 export type FillTest = (column: number, row: number) => boolean;

@@ -1,12 +1,12 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
+import type { AxisCells } from '../geometry/axis.ts';
+import { geometryOf, gridOf, isLattice, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { phaseDistance } from '../math/numeric.ts';
 import { rulerOcrRead } from '../rulers/four-sides.ts';
 import { rulerGeoFix } from '../rulers/ruler-bands.ts';
-import type { AxisCells } from './axis.ts';
 import { cutsCodes } from './edges/printed-codes.ts';
-import { geometryOf, gridOf, isLattice, type Located } from './geometry.ts';
 import { pitch2xGuard } from './half-pitch.ts';
 
 export interface LocateOptions {

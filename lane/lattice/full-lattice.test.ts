@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
-import type { AxisLattice, PerAxis } from './axis.ts';
+import type { AxisLattice, PerAxis } from '../geometry/axis.ts';
 import { followClearAxis, rescueStrip } from './full-lattice.ts';
 import { scanAxis } from './scan.ts';
 import { paint, WHITE } from './testing.ts';

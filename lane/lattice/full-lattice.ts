@@ -1,6 +1,4 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import type { PixelImage } from '../image/types.ts';
-import { bestPhaseOn, fold } from '../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -10,7 +8,9 @@ import {
   other,
   type PerAxis,
   strides,
-} from './axis.ts';
+} from '../geometry/axis.ts';
+import type { PixelImage } from '../image/types.ts';
+import { bestPhaseOn, fold } from '../math/numeric.ts';
 import { isPlainCell, measureBorders } from './borders.ts';
 import { projection, resampleZ, SAMPLES } from './profiles.ts';
 import type { AxisScan } from './scan.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
-import type { Box, Span } from './axis.ts';
+import type { Box, Span } from '../geometry/axis.ts';
 import { CHANNELS, GC, GR } from './features.ts';
 import { cropByModel } from './gridcrop.ts';
 import { answering, paint, WHITE } from './testing.ts';

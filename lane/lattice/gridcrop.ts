@@ -1,7 +1,5 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
-import { luma709 } from '../image/luma.ts';
-import type { PixelImage } from '../image/types.ts';
 import {
   type Axis,
   type AxisCells,
@@ -15,7 +13,9 @@ import {
   type Side,
   type Span,
   strides,
-} from './axis.ts';
+} from '../geometry/axis.ts';
+import { luma709 } from '../image/luma.ts';
+import type { PixelImage } from '../image/types.ts';
 import { BLANK_T } from './edges/box-edges.ts';
 import { buildFeatures, CHANNELS, cropFeatures } from './features.ts';
 import { countFilled, type FillTest } from './fill.ts';

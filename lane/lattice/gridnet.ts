@@ -1,7 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
+import { type Axis, type AxisLattice, strides } from '../geometry/axis.ts';
 import { fold, lineHitScore, phaseDistance } from '../math/numeric.ts';
-import { type Axis, type AxisLattice, strides } from './axis.ts';
 import { bandBrightness } from './harmonics.ts';
 import { axisE } from './peaks.ts';
 import { combScore, logistic, projection, resampleZ, SAMPLES } from './profiles.ts';

@@ -1,8 +1,8 @@
 import type { Rgb } from '../colour/lab.ts';
+import { type Axis, type AxisCells, other, type PerAxis, type Span } from '../geometry/axis.ts';
 import { medianColour, pixelsIn } from '../image/box-pixels.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
-import { type Axis, type AxisCells, other, type PerAxis, type Span } from './axis.ts';
 import type { Suspect } from './half-pitch-signs.ts';
 
 /** Squared colour distance from which a pixel differs from its cell's ground. */

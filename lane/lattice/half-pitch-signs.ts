@@ -1,6 +1,6 @@
+import { type Axis, type AxisCells, type Lattice, other, strides } from '../geometry/axis.ts';
 import type { PixelImage } from '../image/types.ts';
 import { mean, upperMedian } from '../math/numeric.ts';
-import { type Axis, type AxisCells, type Lattice, other, strides } from './axis.ts';
 
 /** Signs in a picture that tell whether a lattice's pitch is half of the true one. */
 

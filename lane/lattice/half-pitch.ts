@@ -1,7 +1,7 @@
+import { type AxisCells, type AxisLattice, other, type PerAxis } from '../geometry/axis.ts';
+import { gridOf, isSquare } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { fold, upperMedian } from '../math/numeric.ts';
-import { type AxisCells, type AxisLattice, other, type PerAxis } from './axis.ts';
-import { gridOf, isSquare } from './geometry.ts';
 import { blobRuns, edgeTouch } from './half-pitch-cells.ts';
 import { borderSeries, rulerTicks, type Suspect, scan2P } from './half-pitch-signs.ts';
 

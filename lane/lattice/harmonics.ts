@@ -1,5 +1,5 @@
+import type { AxisLattice } from '../geometry/axis.ts';
 import { arangeCount, fold, gaps, mean, phaseDistance } from '../math/numeric.ts';
-import type { AxisLattice } from './axis.ts';
 import { SAMPLES } from './profiles.ts';
 
 /** What the picture itself shows along an axis, asked by sample. */

@@ -1,12 +1,12 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
+import type { Box, Lattice } from '../geometry/axis.ts';
+import type { TooLarge } from '../geometry/lattice.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Box, Lattice } from './axis.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { buildFeatures, buildPhotoFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
-import type { TooLarge } from './geometry.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
 import { findMaskBox, type MaskBox } from './mask-box.ts';
 

@@ -1,6 +1,6 @@
+import { type Axis, type AxisLattice, type Lattice, other, type PerAxis, strides } from '../geometry/axis.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
-import { type Axis, type AxisLattice, type Lattice, other, type PerAxis, strides } from './axis.ts';
 
 /** A line runs through a cell from side to side, between the letters of its code, too. */
 const THROUGH = [0.12, 0.88, 0.25, 0.75, 0.38, 0.62, 0.5];

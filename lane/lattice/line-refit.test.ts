@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
-import type { Lattice } from './axis.ts';
+import type { Lattice } from '../geometry/axis.ts';
 import { refitToLines } from './line-refit.ts';
 import { scanAxis } from './scan.ts';
 import { paint, WHITE } from './testing.ts';

@@ -1,6 +1,4 @@
 import { type EngineContext, trace } from '../core/context.ts';
-import { fitLine, type Line } from '../math/fit.ts';
-import { mean } from '../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -10,7 +8,9 @@ import {
   type PerAxis,
   type Span,
   strides,
-} from './axis.ts';
+} from '../geometry/axis.ts';
+import { fitLine, type Line } from '../math/fit.ts';
+import { mean } from '../math/numeric.ts';
 import type { AxisScan } from './scan.ts';
 
 /** How far from its predicted place a printed line is looked for, in pixels and in pitches. */

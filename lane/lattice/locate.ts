@@ -1,7 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { leastLead, pitchLead } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import type { PixelImage } from '../image/types.ts';
 import {
   type AxisCells,
   type AxisLattice,
@@ -10,14 +9,15 @@ import {
   type Lattice,
   type PerAxis,
   SIDES,
-} from './axis.ts';
+} from '../geometry/axis.ts';
+import { cutOut, type Located } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { findInParts } from './clearest-part.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
 import { settleEdges } from './edges/settle-edges.ts';
 import { checkLattice, type LocateOptions } from './final-checks.ts';
 import { coverPicture, followClearAxis, forceAxes, rescueStrip } from './full-lattice.ts';
-import { cutOut, type Located } from './geometry.ts';
 import { exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { type JudgedCells, judgeCells } from './judge-cells.ts';

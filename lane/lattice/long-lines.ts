@@ -1,6 +1,6 @@
+import { type Axis, strides } from '../geometry/axis.ts';
 import { fitLine, type Line } from '../math/fit.ts';
 import { upperMedian } from '../math/numeric.ts';
-import { type Axis, strides } from './axis.ts';
 
 /** What a chart's long straight edges say of one axis. */
 export interface LineLattice {

@@ -1,5 +1,5 @@
 import type { ModelSession } from '../core/sessions.ts';
-import { type Box, copyBox, inward, type PerAxis, SIDES, type Span } from './axis.ts';
+import { type Box, copyBox, inward, type PerAxis, SIDES, type Span } from '../geometry/axis.ts';
 import { CHANNELS, GC, GR } from './features.ts';
 
 /** Cells that the longest row and the longest column of a grid must have: those of an earring. */

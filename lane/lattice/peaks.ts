@@ -1,6 +1,6 @@
+import type { AxisLattice } from '../geometry/axis.ts';
 import { fitLine } from '../math/fit.ts';
 import { fold, gaps, mean, median, rint } from '../math/numeric.ts';
-import type { AxisLattice } from './axis.ts';
 import { logistic } from './profiles.ts';
 
 export interface PeakLattice {

@@ -1,4 +1,4 @@
-import { type Axis, strides } from './axis.ts';
+import { type Axis, strides } from '../geometry/axis.ts';
 
 /** Every axis is looked at with this many samples, whatever the picture's size. */
 export const SAMPLES = 2048;

@@ -1,6 +1,6 @@
+import { type Axis, strides } from '../geometry/axis.ts';
 import { lumaWhere } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import { type Axis, strides } from './axis.ts';
 
 /** So many pixels show the same grid as all of a large picture's, in a fraction of the time. */
 const PIXELS = 250_000;

@@ -1,6 +1,6 @@
+import type { AxisLattice } from '../geometry/axis.ts';
 import { fitLine } from '../math/fit.ts';
 import { arangeCount, fold, gaps, median, rint, segments } from '../math/numeric.ts';
-import type { AxisLattice } from './axis.ts';
 import { type Evidence, harmonicFix, isOn } from './harmonics.ts';
 
 /** Samples from here on belong to a grid line. */

@@ -1,5 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { ReadChart } from '../driver/result.ts';
+import type { ReadChart } from '../result.ts';
 import type { LegendProfile } from './legend/types.ts';
 import type { LinesReport, RulerProfile, SelectorRow } from './reports.ts';
 

@@ -1,9 +1,9 @@
 import type { ModelSession } from '../core/sessions.ts';
+import type { Axis } from '../geometry/axis.ts';
 import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
 import type { InkMask } from '../glyph/ink.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Axis } from '../lattice/axis.ts';
 import { bestComb, fitTeeth } from './comb.ts';
 import { type BandWindow, type RulerInk, rocrGlyphsIn } from './glyphs.ts';
 

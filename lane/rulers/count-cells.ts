@@ -1,4 +1,4 @@
-import type { Span } from '../lattice/axis.ts';
+import type { Span } from '../geometry/axis.ts';
 
 /** What a cell shows to whoever looks for a number in it. */
 export interface CellPrint {

@@ -1,6 +1,6 @@
+import type { Axis } from '../geometry/axis.ts';
 import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Axis } from '../lattice/axis.ts';
 import { upperMedian } from '../math/numeric.ts';
 
 /** Ink found between two places along a ruler band, and how far it reaches across the band. */

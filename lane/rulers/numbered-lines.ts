@@ -3,9 +3,9 @@ import { cropPlace, isPlain } from '../cells/crop.ts';
 import { blankProbability, NUMBER_CLASSES } from '../cells/model.ts';
 import { cellMedian } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
+import { type Axis, other, strides } from '../geometry/axis.ts';
+import { gridOf } from '../geometry/lattice.ts';
 import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
-import { type Axis, other, strides } from '../lattice/axis.ts';
-import { gridOf } from '../lattice/geometry.ts';
 import { type CellPrint, type Count, countCells } from './count-cells.ts';
 
 /** A ruler along a line of a lattice's cells. */

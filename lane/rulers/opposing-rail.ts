@@ -1,4 +1,4 @@
-import type { AxisCells } from '../lattice/axis.ts';
+import type { AxisCells } from '../geometry/axis.ts';
 import { median } from '../math/numeric.ts';
 import type { TextBox } from '../text/detect.ts';
 import { axisOf, type Side } from './four-sides.ts';

@@ -1,5 +1,5 @@
+import type { Axis } from '../geometry/axis.ts';
 import type { PixelImage } from '../image/types.ts';
-import type { Axis } from '../lattice/axis.ts';
 import type { BandWindow } from './glyphs.ts';
 
 const INK = 28;

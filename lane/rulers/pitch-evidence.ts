@@ -1,6 +1,6 @@
+import type { Axis } from '../geometry/axis.ts';
 import { luma709 } from '../image/luma.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { Axis } from '../lattice/axis.ts';
 
 /** The distance at which a strip's print repeats most clearly. */
 export interface StripPitch {

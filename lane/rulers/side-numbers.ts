@@ -1,5 +1,5 @@
 import type { OcrRead } from '../core/sessions.ts';
-import { other } from '../lattice/axis.ts';
+import { other } from '../geometry/axis.ts';
 import type { TextBox } from '../text/detect.ts';
 import { ppRecBatch } from '../text/read.ts';
 import { axisOf, type Side } from './four-sides.ts';

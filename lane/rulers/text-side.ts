@@ -1,4 +1,4 @@
-import { type Axis, other } from '../lattice/axis.ts';
+import { type Axis, other } from '../geometry/axis.ts';
 import { boundedShortSide, detectText, type Region, SHORT_SIDE, type TextBox } from '../text/detect.ts';
 import { axisOf, type Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';

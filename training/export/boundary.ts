@@ -1,6 +1,6 @@
 import { createContext } from '../../lane/core/context.ts';
+import type { Axis, Lattice } from '../../lane/geometry/axis.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
-import type { Axis, Lattice } from '../../lane/lattice/axis.ts';
 import { buildFeatures, buildPhotoFeatures, GC, GR } from '../../lane/lattice/features.ts';
 import { coverPicture } from '../../lane/lattice/full-lattice.ts';
 import { gridnetAxis } from '../../lane/lattice/gridnet.ts';

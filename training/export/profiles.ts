@@ -1,5 +1,5 @@
+import type { Axis } from '../../lane/geometry/axis.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
-import type { Axis } from '../../lane/lattice/axis.ts';
 import { projection, resampleZ, SAMPLES } from '../../lane/lattice/profiles.ts';
 import { scanAxis } from '../../lane/lattice/scan.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';

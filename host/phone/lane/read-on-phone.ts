@@ -1,4 +1,4 @@
-import { scaled } from '../../../lane/lattice/geometry.ts';
+import { scaled } from '../../../lane/geometry/lattice.ts';
 import type { LaneFullResult } from '../../../lane/phone/result.ts';
 import { isDoubted, type Review, reviewOf } from '../../recognition/review.ts';
 import { runHiddenPage } from './hidden-page.ts';

@@ -1,10 +1,10 @@
 import { readingClearness } from '../../calibration/reading-direction.ts';
 import { type EngineContext, once } from '../../core/context.ts';
+import { isLattice, type Located } from '../../geometry/lattice.ts';
 import { brightened } from '../../image/brighten.ts';
 import { decodeFile, longestEdge } from '../../image/decode.ts';
 import { redraw } from '../../image/redraw.ts';
 import type { Move, TakenPicture } from '../../image/types.ts';
-import { isLattice, type Located } from '../../lattice/geometry.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 
 /** Codes in smaller cells lose strokes when their picture is shrunk. */

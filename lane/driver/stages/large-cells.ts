@@ -1,7 +1,7 @@
 import { CLEAR, readingClearness } from '../../calibration/reading-direction.ts';
+import { geometryOf, gridOf, isLattice, isSquare, type Located, scaled } from '../../geometry/lattice.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { geometryOf, gridOf, isLattice, isSquare, type Located, scaled } from '../../lattice/geometry.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 
 /** Cells that are cut from larger ones skip pixels, so that thin strokes break. */

@@ -9,7 +9,7 @@ import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
-import type { ReadChart, RecognitionResult } from '../result.ts';
+import type { ReadChart, RecognitionResult } from '../../result.ts';
 import { recognize } from '../run.ts';
 import { createRun } from '../state.ts';
 import { readAgain } from './read-again.ts';

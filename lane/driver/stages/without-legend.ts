@@ -1,8 +1,8 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import { isNamedBeneath, type TrimmedGrid, trimLegend } from '../../cells/legend-trim.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { cutOut, gridOf } from '../../geometry/lattice.ts';
 import { hasLinedPaper } from '../../lattice/edges/lined-box.ts';
-import { cutOut, gridOf } from '../../lattice/geometry.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 
 /**

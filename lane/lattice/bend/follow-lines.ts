@@ -1,6 +1,6 @@
+import type { Axis, AxisCells, Place } from '../../geometry/axis.ts';
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
-import type { Axis, AxisCells, Place } from '../axis.ts';
 import { inCommon, likenessAt, normalised } from './likeness.ts';
 import { createMesh, type Mesh, type Run, runAround, shiftAt } from './line-mesh.ts';
 import { BEYOND, STEP, traceMesh } from './trace-mesh.ts';

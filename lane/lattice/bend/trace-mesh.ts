@@ -1,4 +1,4 @@
-import type { AxisCells } from '../axis.ts';
+import type { AxisCells } from '../../geometry/axis.ts';
 import { createMesh, type Mesh } from './line-mesh.ts';
 import { traceLines } from './trace-lines.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../../core/testing.ts';
-import type { Box, Lattice } from '../axis.ts';
+import type { Box, Lattice } from '../../geometry/axis.ts';
 import { moveEdgesToBeads } from './box-edges.ts';
 
 /** Where the edges end up from `start` on a lattice drawn as text: "#" is a filled cell. */

@@ -12,7 +12,7 @@ import {
   SIDES,
   type Side,
   TOP,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
 import { countFilled, type FillTest } from '../fill.ts';
 
 /** Up to this many filled cells, a line counts as blank. */

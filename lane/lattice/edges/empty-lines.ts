@@ -1,6 +1,6 @@
+import type { Box, Lattice } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
-import type { Box, Lattice } from '../axis.ts';
 import { isPlainCell, measureBorders } from '../borders.ts';
 
 /** Fewer borders tell nothing. */

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { Rgb } from '../../colour/lab.ts';
 import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
+import type { Box, Lattice } from '../../geometry/axis.ts';
 import { nodeHost } from '../../node/host.ts';
-import type { Box, Lattice } from '../axis.ts';
 import { endAtBeads } from './end-at-beads.ts';
 import { drawWithKey } from './testing.ts';
 

@@ -3,7 +3,6 @@ import { areOneColour, cellMedian, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { CellPatch, PixelImage } from '../../image/types.ts';
 import {
   allOf,
   type Box,
@@ -16,9 +15,10 @@ import {
   SIDES,
   type Side,
   type Span,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import { geometryOf } from '../../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { isPlainCell } from '../borders.ts';
-import { geometryOf } from '../geometry.ts';
 import { endWithLines } from './empty-lines.ts';
 import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';

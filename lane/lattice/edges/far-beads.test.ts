@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
+import type { Span } from '../../geometry/axis.ts';
 import { nodeHost } from '../../node/host.ts';
-import type { Span } from '../axis.ts';
 import { growToFarBeads } from './far-beads.ts';
 import { drawWithKey } from './testing.ts';
 

@@ -2,10 +2,19 @@ import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import {
+  type Box,
+  cellsOf,
+  copyBox,
+  inward,
+  isSameBox,
+  type Lattice,
+  other,
+  SIDES,
+} from '../../geometry/axis.ts';
+import { geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, cellsOf, copyBox, inward, isSameBox, type Lattice, other, SIDES } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
-import { geometryOf } from '../geometry.ts';
 import { beadsAlong } from './printed-codes.ts';
 
 /** Parts of one figure lie no further apart, in cells. */

@@ -1,6 +1,4 @@
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
-import type { PixelImage } from '../../image/types.ts';
-import { median } from '../../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -13,7 +11,9 @@ import {
   type Place,
   SIDES,
   type Span,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { median } from '../../math/numeric.ts';
 import { lightAlong } from './running-lines.ts';
 
 /** The middle of a cell, in which its colour is seen, and the pixels of it that are looked at: every so many. */

@@ -1,6 +1,16 @@
+import {
+  type Axis,
+  allOf,
+  type Box,
+  copyBox,
+  inward,
+  type Lattice,
+  other,
+  SIDES,
+  strides,
+} from '../../geometry/axis.ts';
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Axis, allOf, type Box, copyBox, inward, type Lattice, other, SIDES, strides } from '../axis.ts';
 
 /** Headings are that many cells wide at most. */
 const WIDEST = 3;

@@ -1,6 +1,6 @@
+import { type Axis, type Box, inward, type Lattice, other, type Side, strides } from '../../geometry/axis.ts';
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Axis, type Box, inward, type Lattice, other, type Side, strides } from '../axis.ts';
 import { type Band, bandOf } from '../line-refit.ts';
 
 /** The share of a line's pixels that must stand out, for a line of the box and for one to be added. */

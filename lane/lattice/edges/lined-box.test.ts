@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../../colour/lab.ts';
-import type { Box } from '../axis.ts';
+import type { Box } from '../../geometry/axis.ts';
 import { paint, WHITE } from '../testing.ts';
 import { findLinedBox, isCutOff } from './lined-box.ts';
 

@@ -1,6 +1,3 @@
-import { luma709 } from '../../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { quantile } from '../../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -10,10 +7,13 @@ import {
   type PerAxis,
   SIDES,
   type Span,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import { gridOf } from '../../geometry/lattice.ts';
+import { luma709 } from '../../image/luma.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { quantile } from '../../math/numeric.ts';
 import { type Borders, isPlainCell, measureBorders } from '../borders.ts';
 import { GC, GR } from '../features.ts';
-import { gridOf } from '../geometry.ts';
 
 /** A border fainter than this is none, however quiet the picture. */
 const FAINTEST = 5;

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import type { Rgb } from '../../colour/lab.ts';
 import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
+import type { Box } from '../../geometry/axis.ts';
 import { nodeHost } from '../../node/host.ts';
-import type { Box } from '../axis.ts';
 import { paint } from '../testing.ts';
 import { settleWhereLinesEnd } from './lines-end.ts';
 

@@ -1,9 +1,18 @@
 import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import {
+  type Box,
+  cellsOf,
+  copyBox,
+  inward,
+  type Lattice,
+  other,
+  SIDES,
+  type Side,
+} from '../../geometry/axis.ts';
+import { geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { readNumberedLine } from '../../rulers/numbered-lines.ts';
-import { type Box, cellsOf, copyBox, inward, type Lattice, other, SIDES, type Side } from '../axis.ts';
-import { geometryOf } from '../geometry.ts';
 import { type Ground, type GroundLines, groundOf, SAME_GROUND, someOf } from './ground-lines.ts';
 import { isChartLine } from './printed-codes.ts';
 

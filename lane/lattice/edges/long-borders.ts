@@ -1,5 +1,3 @@
-import type { PixelImage } from '../../image/types.ts';
-import { differenceFromBoth, median } from '../../math/numeric.ts';
 import {
   type Axis,
   type Box,
@@ -11,7 +9,9 @@ import {
   type Side,
   type Span,
   strides,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { differenceFromBoth, median } from '../../math/numeric.ts';
 
 /** A border is looked at beside the middle of each cell, away from those that cross it. */
 const FROM = 0.2;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Box } from '../axis.ts';
+import type { Box } from '../../geometry/axis.ts';
 import { paint, WHITE } from '../testing.ts';
 import { growOverMarks } from './marked-cells.ts';
 

@@ -1,8 +1,17 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { findSharedMark } from '../../cells/shared-mark.ts';
+import {
+  type Box,
+  cellsOf,
+  copyBox,
+  inward,
+  type Lattice,
+  other,
+  type Place,
+  SIDES,
+} from '../../geometry/axis.ts';
+import { geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, cellsOf, copyBox, inward, type Lattice, other, type Place, SIDES } from '../axis.ts';
-import { geometryOf } from '../geometry.ts';
 
 /** So much of a cell's sides may show the seam between two pegboards. */
 const SEAM = 0.12;

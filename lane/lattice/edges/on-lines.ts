@@ -1,8 +1,8 @@
+import { type Axis, other } from '../../geometry/axis.ts';
+import { gridOf } from '../../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { mean } from '../../math/numeric.ts';
-import { type Axis, other } from '../axis.ts';
 import { measureBorders } from '../borders.ts';
-import { gridOf } from '../geometry.ts';
 import { hasLinedPaper } from './lined-box.ts';
 
 /** A lattice's borders are so many times as clear as what lies in the middle of its cells. */

@@ -2,10 +2,10 @@ import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import { type Axis, type Box, cellsOf, inward, other, type Place, SIDES } from '../../geometry/axis.ts';
+import { geometryOf, gridOf } from '../../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { type Axis, type Box, cellsOf, inward, other, type Place, SIDES } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
-import { geometryOf, gridOf } from '../geometry.ts';
 import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';
 

@@ -1,8 +1,6 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian, middleColour } from '../../cells/patch.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
-import type { CellPatch, PixelImage } from '../../image/types.ts';
-import { mean, quantile } from '../../math/numeric.ts';
 import {
   type Axis,
   type Box,
@@ -14,9 +12,11 @@ import {
   type Side,
   type Span,
   strides,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import { geometryOf } from '../../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../../image/types.ts';
+import { mean, quantile } from '../../math/numeric.ts';
 import { isPlainCell } from '../borders.ts';
-import { geometryOf } from '../geometry.ts';
 
 /** Two plain colours differ by more, even those of a saved picture. */
 const SAME = 4;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
+import type { Box, Lattice } from '../../geometry/axis.ts';
 import { cropped } from '../../image/cut.ts';
 import { nodeHost } from '../../node/host.ts';
-import type { Box, Lattice } from '../axis.ts';
 import { cutToPicture } from './own-picture.ts';
 import { drawWithKey } from './testing.ts';
 

@@ -1,8 +1,6 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { CellPatch, PixelImage } from '../../image/types.ts';
-import { quantile } from '../../math/numeric.ts';
 import {
   type Box,
   copyBox,
@@ -14,8 +12,10 @@ import {
   type Side,
   type Span,
   strides,
-} from '../axis.ts';
-import { geometryOf } from '../geometry.ts';
+} from '../../geometry/axis.ts';
+import { geometryOf } from '../../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../../image/types.ts';
+import { quantile } from '../../math/numeric.ts';
 import { findCodes } from './printed-codes.ts';
 
 /** Two plain colours differ by more, even those of a saved picture. */

@@ -1,10 +1,10 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
+import { type Axis, allOf, type Box, cellsOf, type Lattice, other, type Span } from '../../geometry/axis.ts';
+import { cutOut, geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Axis, allOf, type Box, cellsOf, type Lattice, other, type Span } from '../axis.ts';
 import { isPlainCell } from '../borders.ts';
-import { cutOut, geometryOf } from '../geometry.ts';
 import { hasLinedPaper } from './lined-box.ts';
 import { isEmptyLine } from './running-lines.ts';
 

@@ -4,11 +4,11 @@ import { heldOutFaces } from '../../../training/charts/fonts.ts';
 import { chooseLook } from '../../../training/charts/look.ts';
 import { drawPage } from '../../../training/charts/page.ts';
 import { Random } from '../../../training/charts/random.ts';
+import type { Box } from '../../geometry/axis.ts';
+import { gridOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';
-import type { Box } from '../axis.ts';
-import { gridOf } from '../geometry.ts';
 import { growOverCodes, keepCodes } from './printed-codes.ts';
 
 const chart = decodePNG(readFileSync(new URL('../../driver/heart.png', import.meta.url)), 1e9);

@@ -9,7 +9,6 @@ import { beadName, codeKey } from '../../colour/codes.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { CellPatch, GridGeometry, PixelImage } from '../../image/types.ts';
 import {
   type AxisCells,
   type Box,
@@ -22,9 +21,10 @@ import {
   type Place,
   SIDES,
   type Span,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import { cutOut, geometryOf, gridOf } from '../../geometry/lattice.ts';
+import type { CellPatch, GridGeometry, PixelImage } from '../../image/types.ts';
 import { isPlainCell } from '../borders.ts';
-import { cutOut, geometryOf, gridOf } from '../geometry.ts';
 
 /**
  * Gives back what a smaller box cut off on each side where beads' codes can be read, as far as print reaches. Parts of a

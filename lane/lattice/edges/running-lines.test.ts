@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../../colour/lab.ts';
-import type { Box, Span } from '../axis.ts';
+import type { Box, Span } from '../../geometry/axis.ts';
 import { paint } from '../testing.ts';
 import { keepBordered } from './long-borders.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';

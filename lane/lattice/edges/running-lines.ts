@@ -1,6 +1,3 @@
-import { luma709 } from '../../image/luma.ts';
-import type { PixelImage } from '../../image/types.ts';
-import { differenceFromBoth, mean, median } from '../../math/numeric.ts';
 import {
   type Axis,
   type AxisCells,
@@ -14,7 +11,10 @@ import {
   type Side,
   type Span,
   strides,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import { luma709 } from '../../image/luma.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { differenceFromBoth, mean, median } from '../../math/numeric.ts';
 import { endsAtBorder, isCrossedAlike } from './long-borders.ts';
 
 /** Lines between cells are looked at away from those that cross them. */

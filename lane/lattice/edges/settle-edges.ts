@@ -1,8 +1,8 @@
 import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import { type Box, isSameBox, type Lattice } from '../../geometry/axis.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Box, isSameBox, type Lattice } from '../axis.ts';
 import type { MaskBox } from '../mask-box.ts';
 import { endAtBeads } from './end-at-beads.ts';
 import { growToFarBeads } from './far-beads.ts';

@@ -2,7 +2,7 @@ import { heldOutFaces } from '../../../training/charts/fonts.ts';
 import { chooseLook, type Look } from '../../../training/charts/look.ts';
 import { drawPage } from '../../../training/charts/page.ts';
 import { Random } from '../../../training/charts/random.ts';
-import type { Box, Lattice } from '../axis.ts';
+import type { Box, Lattice } from '../../geometry/axis.ts';
 
 const NO_RULERS = { left: false, right: false, top: false, bottom: false };
 

@@ -1,5 +1,3 @@
-import { luma709 } from '../../image/luma.ts';
-import type { PixelImage } from '../../image/types.ts';
 import {
   type Axis,
   allOf,
@@ -11,7 +9,9 @@ import {
   type Side,
   type Span,
   strides,
-} from '../axis.ts';
+} from '../../geometry/axis.ts';
+import { luma709 } from '../../image/luma.ts';
+import type { PixelImage } from '../../image/types.ts';
 
 /** A border is looked at beside the middle of each cell, away from those that cross it. */
 const ALONG = [0.3, 0.7];

@@ -1,6 +1,6 @@
+import { type Axis, type Span, strides } from '../../geometry/axis.ts';
 import { luma601 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { type Axis, type Span, strides } from '../axis.ts';
 
 /** A change of brightness by less is noise. */
 const FAINTEST = 4;

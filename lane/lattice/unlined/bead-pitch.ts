@@ -1,6 +1,6 @@
+import type { AxisLattice, PerAxis } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { blurred, mean } from '../../math/numeric.ts';
-import type { AxisLattice, PerAxis } from '../axis.ts';
 import { edgesAlong } from './bead-edges.ts';
 
 /** Pitches are looked for from each of these to the next: the edges of cells are told from print by their length. */

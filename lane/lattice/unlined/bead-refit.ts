@@ -1,6 +1,6 @@
+import { type Axis, type AxisCells, type Box, type Lattice, other } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { blurred, mean } from '../../math/numeric.ts';
-import { type Axis, type AxisCells, type Box, type Lattice, other } from '../axis.ts';
 import { bandOf } from '../line-refit.ts';
 import { edgesAlong } from './bead-edges.ts';
 

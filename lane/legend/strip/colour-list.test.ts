@@ -3,10 +3,10 @@ import { css } from '../../../training/charts/colours.ts';
 import { colourLists } from '../../../training/charts/legend-charts.ts';
 import { canvasOf, pixelsOf } from '../../../training/charts/pixels.ts';
 import { testContext } from '../../core/testing.ts';
-import type { ReadChart } from '../../driver/result.ts';
 import { recognize } from '../../driver/run.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { nodeHost } from '../../node/host.ts';
+import type { ReadChart } from '../../result.ts';
 
 function read(picture: PixelImage): Promise<ReadChart> {
   const decode = () => picture;

@@ -1,5 +1,5 @@
+import { scaled } from '../../geometry/lattice.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { scaled } from '../../lattice/geometry.ts';
 import type { PhoneRun } from '../state.ts';
 
 /** The lattice that whoever started the run wants the chart read with, in pixels of the working picture. */

@@ -1,9 +1,9 @@
 import { LETTERS } from '../../colour/codes.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { OcrRead } from '../../core/sessions.ts';
+import type { PerAxis } from '../../geometry/axis.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
-import type { PerAxis } from '../../lattice/axis.ts';
 import type { Scale } from '../../text/read.ts';
 import { type ChipPlan, grown, planChip } from './chip-plan.ts';
 import { findChipBands } from './chip-slots.ts';

@@ -1,5 +1,5 @@
+import type { PerAxis } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
-import type { PerAxis } from '../../lattice/axis.ts';
 import { isChipPixel } from '../../legend/chips/find-strip.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { mergedRuns, type Run, runLength, runsOf } from '../../math/runs.ts';

@@ -1,6 +1,6 @@
 import type { ModelSession } from '../../core/sessions.ts';
+import type { Axis } from '../../geometry/axis.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import type { Axis } from '../../lattice/axis.ts';
 import { candidatesOf, type LineComb } from './candidates.ts';
 import { fitPitch, type PitchFit } from './pitch.ts';
 import { type Profiles, profilesOf } from './profiles.ts';

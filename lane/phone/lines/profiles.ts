@@ -1,6 +1,6 @@
 import type { ModelSession } from '../../core/sessions.ts';
+import type { Axis } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
-import type { Axis } from '../../lattice/axis.ts';
 import { STRIP_ROWS, STRIPS, stripsInput } from './strips.ts';
 
 /** What the line model sees along an axis, summed over its strips, for each sample. */

@@ -1,5 +1,5 @@
+import type { Axis } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
-import type { Axis } from '../../lattice/axis.ts';
 
 export const STRIPS = 6;
 /** Rows of each strip, two samples high each. */

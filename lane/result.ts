@@ -1,6 +1,6 @@
-import type { CellCodes } from '../cells/cell-codes.ts';
-import type { Rgb } from '../colour/lab.ts';
-import type { Legend, LegendSource } from '../legend/legend.ts';
+import type { CellCodes } from './cells/cell-codes.ts';
+import type { Rgb } from './colour/lab.ts';
+import type { Legend, LegendSource } from './legend/legend.ts';
 
 export interface Answered {
   imageW: number;
