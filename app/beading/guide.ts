@@ -55,6 +55,7 @@ function closeBeadingPage(): void {
   closeLayer('bdPage');
   stopEyeTimer();
   stopClock();
+  services.stopWaitingForProjector?.();
 }
 
 export function exitBeadingPage(): void {

@@ -9,6 +9,7 @@ let wish = 0;
 /** Whoever leaves a creative page no longer waits there for the projector. */
 export function forgetEntry(): void {
   wish++;
+  services.stopWaitingForProjector?.();
 }
 
 /**

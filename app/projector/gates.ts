@@ -13,13 +13,17 @@ const SCAN_TIMEOUT_MS = 5000;
 const RESUMING = '恢复上次连接…';
 const CONNECTION_FAILED = '连接投影失败：确认投影已开机且与手机同 Wi-Fi';
 
-/** Who waits for a code to be read: the control page, or a creative mode on its way to the full screen. Never both. */
-let isProjectionPending = false;
-let pendingProceed: (() => void) | null = null;
+/** Who goes on once a box is connected: the beading guide, or a creative mode on its way to the full screen. */
+interface Waiting {
+  isBeading: boolean;
+  proceed(): void;
+}
+
+/** Null once they have left their page: no scanner or page may open over whatever they do then. */
+let waiting: Waiting | null = null;
 
 function stopWaiting(): void {
-  isProjectionPending = false;
-  pendingProceed = null;
+  waiting = null;
 }
 
 const activate = (timeout: number): Promise<boolean> =>
@@ -45,45 +49,36 @@ export async function projectBeading(): Promise<void> {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
   }
-  // A box that is off takes seconds to be given up. Each impatient press would open a scanner of its own.
-  if (entering) {
-    myToast(RESUMING);
-    return;
-  }
-  entering = true;
-  const resumed = await resumeConnection();
-  entering = false;
-  if (resumed) {
-    openProjectorControlPage();
-    return;
-  }
-  if (isKnown(readConnection())) {
-    forgetConnection();
-    myToast('上次连接已失效，请扫码连接');
-  }
-  stopWaiting();
-  isProjectionPending = true;
-  scan();
+  if (entering) myToast(RESUMING);
+  await connect({ isBeading: true, proceed: openProjectorControlPage });
 }
 
 /**
  * Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. A second,
  * impatient press takes the first one's place.
  */
-export async function connectProjector(proceed: () => void): Promise<void> {
-  stopWaiting();
-  pendingProceed = proceed;
+export const connectProjector = (proceed: () => void): Promise<void> =>
+  connect({ isBeading: false, proceed });
+
+async function connect(asker: Waiting): Promise<void> {
+  waiting = asker;
+  // A box that is off takes seconds to be given up. Each impatient press would open a scanner of its own.
   if (entering) return;
   entering = true;
   const resumed = await resumeConnection();
   entering = false;
-  if (!resumed && window.ActivatorBridge) {
-    scan();
+  if (!waiting) return;
+  const { isBeading, proceed } = waiting;
+  if (resumed || !(isBeading || window.ActivatorBridge)) {
+    stopWaiting();
+    proceed();
     return;
   }
-  const goOn = pendingProceed;
-  stopWaiting();
-  goOn?.();
+  if (isBeading && isKnown(readConnection())) {
+    forgetConnection();
+    myToast('上次连接已失效，请扫码连接');
+  }
+  scan();
 }
 
 const BASE = 'https?://[\\d.]+:\\d+';
@@ -103,7 +98,7 @@ async function onCodeRead(raw: string): Promise<void> {
   const { notifyUrl, frameUrl, token } = readCode(code);
   if (!notifyUrl || !frameUrl) {
     if (code.startsWith('zq://activate')) myToast('投影码缺少连接地址，请确认投影端已连上 WiFi');
-    else if (isProjectionPending) myToast(CONNECTION_FAILED);
+    else if (waiting?.isBeading) myToast(CONNECTION_FAILED);
     else myToast('这不是投影仪连接码，请扫投影仪开机后显示的二维码');
     stopWaiting();
     return;
@@ -111,28 +106,28 @@ async function onCodeRead(raw: string): Promise<void> {
   storeToken(token);
   initProjection(notifyUrl, frameUrl);
 
-  const general = !isProjectionPending;
+  const general = !waiting?.isBeading;
   if (general) myToast('正在连接投影仪…');
   const connected = await activate(SCAN_TIMEOUT_MS);
-  const [openPage, proceed] = [isProjectionPending, pendingProceed];
+  const asker = waiting;
   stopWaiting();
   if (connected) {
-    if (openPage) openProjectorControlPage();
-    proceed?.();
+    asker?.proceed();
     if (general) myToast(`投影仪已连接：${notifyUrl.split('://')[1]}，进入拼豆同屏即可投屏`);
     return;
   }
-  if (openPage || proceed || general) myToast(CONNECTION_FAILED);
+  if (asker || general) myToast(CONNECTION_FAILED);
 }
 
 function onScanCancelled(): void {
-  if (isProjectionPending || pendingProceed) myToast('已取消扫码');
+  if (waiting) myToast('已取消扫码');
   stopWaiting();
 }
 
 export function startProjectorGates(): void {
   services.projectBeading = projectBeading;
   services.connectProjector = connectProjector;
+  services.stopWaitingForProjector = stopWaiting;
   answerNative('__onReconnectScan', (text) => void onCodeRead(text));
   answerNative('__onScanCancel', onScanCancelled);
 }

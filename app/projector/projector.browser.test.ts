@@ -151,3 +151,13 @@ test('a code without addresses ends the wait, so a later scan opens only what it
   services.connectProjector(proceed);
   await eventually(() => expect(proceed).toHaveBeenCalledOnce());
 });
+
+test('who leaves the guide while a box is slow to answer is followed by no page', async () => {
+  find('#pcPage .back').click();
+  await tellBox({ delayMs: 300 });
+  find('#bdFlat').click();
+  find('#bdBack').click();
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(isOpen()).toBe(false);
+  await tellBox({ delayMs: 0 });
+});

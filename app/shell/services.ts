@@ -50,6 +50,8 @@ export interface Services {
   projectBeading(): void;
   /** Calls `proceed` once a projector is connected, at once when the phone can't read its code. */
   connectProjector(proceed: () => void): void;
+  /** Whoever asked for it has left the page that would have gone on. */
+  stopWaitingForProjector(): void;
   /** A new picture starts flat and centred: forgets the warp, the pan and what is stored of them. */
   clearKeystoneState(): void;
   exitKeystoneCalibration(save: boolean): void;
