@@ -6,6 +6,7 @@ import {
   cellsOf,
   inward,
   type Lattice,
+  lineIn,
   other,
   SIDES,
   type Span,
@@ -41,8 +42,8 @@ function withoutBareEnds(image: PixelImage, loc: GridGeometry): GridGeometry {
   const lattice = gridOf(loc);
   const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
   const isBare = (axis: Axis, line: number) =>
-    cellsOf(axis, line, box[other(axis)]).every((place) => isPlainCell(image, lattice, ...place)) &&
-    !isEmptyLine(image, lattice, box, axis, line);
+    cellsOf(lineIn(box, axis, line)).every((place) => isPlainCell(image, lattice, ...place)) &&
+    !isEmptyLine(image, lattice, lineIn(box, axis, line));
   for (const side of SIDES) {
     const span = box[side.axis];
     while (span[0] < span[1] && isBare(side.axis, span[side.end])) span[side.end] += inward(side);

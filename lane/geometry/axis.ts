@@ -54,8 +54,20 @@ export const inward = ({ end }: Side): number => (end === 0 ? 1 : -1);
 
 export type Place = readonly [column: number, row: number];
 
-/** The cells of a column (X) or row (Y), as far as a span of the other axis reaches. */
-export const cellsOf = (axis: Axis, line: number, across: Span): Place[] =>
+/** A column (X) or row (Y) of cells, as far as a span of the other axis reaches. */
+export interface CellLine {
+  axis: Axis;
+  line: number;
+  across: Span;
+}
+
+export const lineIn = (box: Box, axis: Axis, line: number): CellLine => ({
+  axis,
+  line,
+  across: box[other(axis)],
+});
+
+export const cellsOf = ({ axis, line, across }: CellLine): Place[] =>
   allOf(across).map((cell) => (axis === 'X' ? [line, cell] : [cell, line]));
 
 export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });

@@ -120,7 +120,7 @@ function hasEveryLine(image: PixelImage, lattice: Lattice, axis: Axis, every: nu
   const borders = measureBorders(image, lattice, axis);
   const seen = new Array<number>(every).fill(0);
   for (let across = 0; across < lattice[other(axis)].count; across++) {
-    const places = cellsOf(other(axis), across, [0, lattice[axis].count - 1]);
+    const places = cellsOf({ axis: other(axis), line: across, across: [0, lattice[axis].count - 1] });
     const plain = places.map((place) => isPlainCell(image, lattice, ...place));
     for (let line = 1; line < plain.length; line++) {
       if (plain[line - 1] && plain[line] && borders.at(line, across) >= FAINTEST) seen[line % every]++;

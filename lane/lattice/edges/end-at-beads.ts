@@ -10,6 +10,7 @@ import {
   copyBox,
   inward,
   type Lattice,
+  lineIn,
   other,
   type Place,
   SIDES,
@@ -92,7 +93,7 @@ export async function endAtBeads(
   const bare: Side[] = [];
   for (const side of SIDES) {
     const { axis, end } = side;
-    if (isEmptyLine(image, lattice, kept, axis, box[axis][end])) continue;
+    if (isEmptyLine(image, lattice, lineIn(kept, axis, box[axis][end]))) continue;
     const isSheetsEnd = endsWithPaper(page, lattice[axis].count, box[axis], kept[other(axis)], side);
     const found = await findEnd(model, page, box[axis], kept[other(axis)], side);
     kept[axis][end] = found.edge;
@@ -137,7 +138,7 @@ function someOf({ X, Y }: Box): Place[] {
 function endsWithPaper({ cut, paper }: Page, count: number, span: Span, across: Span, side: Side): boolean {
   const beyond = span[side.end] - (RULERS + 1) * inward(side);
   if (beyond < 0 || beyond >= count) return false;
-  const places = cellsOf(side.axis, beyond, across);
+  const places = cellsOf({ axis: side.axis, line: beyond, across });
   const isPaper = (place: Place) => colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER;
   return places.filter(isPaper).length < places.length / 2;
 }
@@ -158,7 +159,7 @@ async function findEnd(
   let bare = 0;
   let foreign = 0;
   for (let line = edge; line >= span[0] && line <= span[1]; line += inward(side)) {
-    const holds = await judgeLine(model, page, cellsOf(side.axis, line, across), side);
+    const holds = await judgeLine(model, page, cellsOf({ axis: side.axis, line, across }), side);
     if (holds === 'beads') break;
     if (holds === 'too little to tell') continue;
     beads = line + inward(side);

@@ -9,7 +9,7 @@ import {
   inward,
   isSameBox,
   type Lattice,
-  other,
+  lineIn,
   SIDES,
 } from '../../geometry/axis.ts';
 import { geometryOf } from '../../geometry/lattice.ts';
@@ -39,7 +39,7 @@ export async function growToFarBeads(
     const isNear = (line: number) =>
       line >= 0 && line < lattice[axis].count && Math.abs(line - grown[axis][end]) <= APART;
     for (let line = grown[axis][end] + outward; isNear(line); line += outward) {
-      const places = cellsOf(axis, line, grown[other(axis)]);
+      const places = cellsOf(lineIn(grown, axis, line));
       const plain = places.filter((place) => isPlainCell(image, lattice, ...place));
       if (plain.length === places.length) continue;
       const paper = middleColour(plain.map((place) => cellMedian(cropPlace(image, loc, ...place))));

@@ -67,7 +67,7 @@ export function groundOf(image: PixelImage, lattice: Lattice, chart: Box): Groun
     ([column, row]) => (row + 1) * (lattice.X.count + 2) + column + 1,
   );
   const colourOf: Ground['colourOf'] = (axis, line, across) =>
-    commonest(cellsOf(axis, line, across).map(colourAt));
+    commonest(cellsOf({ axis, line, across }).map(colourAt));
   // Pale lines between empty cells show in one colour only, such as yellow ones in blue.
   const inColours = [1, 0, 2].map((channel) => linesIn(image, lattice, colourAt, channel));
   const clearness = inColours.map((linesAcross) =>
@@ -91,7 +91,7 @@ function linesIn(
 ): Ground['linesAcross'] {
   const lightOf = (axis: Axis) =>
     remembering(
-      (line: number) => lightAlong(image, lattice, axis, line, (rgb, at) => rgb[at + channel]),
+      (line: number) => lightAlong(image, lattice, { axis, line }, (rgb, at) => rgb[at + channel]),
       (line) => line,
     );
   const lights = { X: lightOf('X'), Y: lightOf('Y') };
@@ -99,7 +99,7 @@ function linesIn(
     const along = lattice[other(axis)];
     const borders: Float32Array[] = [];
     for (const line of lines) {
-      const cells = cellsOf(axis, line, across).map(colourAt);
+      const cells = cellsOf({ axis, line, across }).map(colourAt);
       const light = lights[axis](line);
       for (let i = 1; light && i < cells.length; i++) {
         const ground = colour ?? cells[i - 1];

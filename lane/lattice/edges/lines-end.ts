@@ -6,6 +6,7 @@ import {
   copyBox,
   inward,
   type Lattice,
+  lineIn,
   other,
   SIDES,
   type Side,
@@ -66,7 +67,7 @@ export async function settleWhereLinesEnd(
   const around: Surroundings = {
     ground: groundOf(image, lattice, found),
     box,
-    holdsCodes: ({ axis }, line) => isChartLine(model, image, loc, cellsOf(axis, line, box[other(axis)])),
+    holdsCodes: ({ axis }, line) => isChartLine(model, image, loc, cellsOf(lineIn(box, axis, line))),
     isRuler: async ({ axis }, line) =>
       (await readNumberedLine(model, image, loc, other(axis), line)) !== null,
   };

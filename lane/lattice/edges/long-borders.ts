@@ -1,9 +1,10 @@
 import {
-  type Axis,
   type Box,
+  type CellLine,
   copyBox,
   inward,
   type Lattice,
+  lineIn,
   other,
   SIDES,
   type Side,
@@ -28,28 +29,40 @@ const NOISE = 2;
 const UNLIKE = 0.5;
 
 /**
- * Whether a border ends a line of cells on its outer side, all along the box. Between empty cells of a photograph it is
- * often too faint to be seen cell by cell. Where lines cross those cells it is as strong as they are: a ruler's isn't.
+ * Whether a border ends a line of cells on its outer side, all along it. Between empty cells of a photograph it is often too
+ * faint to be seen cell by cell.
  */
 export function endsAtBorder(
   image: PixelImage,
   lattice: Lattice,
-  box: Box,
-  side: Side,
-  line: number,
-  isCrossed: boolean,
+  cells: CellLine,
+  end: Side['end'],
 ): boolean {
-  const { axis, end } = side;
-  const span = box[other(axis)];
-  const strengthAt = (place: number) => strengthAlong(image, lattice, axis, place, span);
+  const { axis, line } = cells;
+  const strengthAt = (place: number) => strengthAlong(image, lattice, { ...cells, line: place });
   const strength = strengthAt(line + end);
-  // The picture may end with the grid.
-  if (strength === null) return isCrossed;
-  if (isCrossed && Math.abs(strength) >= UNLIKE * Math.abs(crossingStrength(image, lattice, box, axis, line)))
-    return true;
-  const others = BETWEEN.map((share) => Math.abs(strengthAt(line + end + share * inward(side)) ?? 0));
-  return Math.abs(strength) >= CLEAR * (NOISE + Math.max(...others));
+  if (strength === null) return false;
+  const others = BETWEEN.map((share) => strengthAt(line + end + share * inward({ axis, end })) ?? 0);
+  return isClear(strength, others);
 }
+
+/** Whether the border on a line's outer side is as strong as those that cross its cells: a ruler's isn't. */
+export function endsAsCrossed(
+  image: PixelImage,
+  lattice: Lattice,
+  cells: CellLine,
+  end: Side['end'],
+): boolean {
+  const strength = strengthAlong(image, lattice, { ...cells, line: cells.line + end });
+  // The picture may end with the grid.
+  return (
+    strength === null || Math.abs(strength) >= UNLIKE * Math.abs(crossingStrength(image, lattice, cells))
+  );
+}
+
+/** Whether a border stands out from what else is seen between borders. */
+const isClear = (strength: number, others: readonly number[]): boolean =>
+  Math.abs(strength) >= CLEAR * (NOISE + Math.max(...others.map(Math.abs)));
 
 /** Gives back what a smaller box cut off on each side up to the outermost border: cell by cell, moiré may hide it. */
 export function keepBordered(image: PixelImage, lattice: Lattice, whole: Box, smaller: Box): Box {
@@ -57,7 +70,7 @@ export function keepBordered(image: PixelImage, lattice: Lattice, whole: Box, sm
   for (const side of SIDES) {
     const { axis, end } = side;
     let line = whole[axis][end];
-    while (line !== smaller[axis][end] && !endsAtBorder(image, lattice, smaller, side, line, false))
+    while (line !== smaller[axis][end] && !endsAtBorder(image, lattice, lineIn(smaller, axis, line), end))
       line += inward(side);
     kept[axis][end] = line;
   }
@@ -68,52 +81,46 @@ export function keepBordered(image: PixelImage, lattice: Lattice, whole: Box, sm
 export function isCrossedAlike(
   image: PixelImage,
   lattice: Lattice,
-  box: Box,
-  axis: Axis,
-  line: number,
-  before: number,
+  cells: CellLine,
+  before: CellLine,
 ): boolean {
-  const strength = crossingStrength(image, lattice, box, axis, line);
-  const others = BETWEEN.map((share) => Math.abs(crossingStrength(image, lattice, box, axis, line, share)));
-  return (
-    Math.abs(strength) >= CLEAR * (NOISE + Math.max(...others)) &&
-    strength / crossingStrength(image, lattice, box, axis, before) >= UNLIKE
-  );
+  const strength = crossingStrength(image, lattice, cells);
+  const others = BETWEEN.map((share) => crossingStrength(image, lattice, cells, share));
+  return isClear(strength, others) && strength / crossingStrength(image, lattice, before) >= UNLIKE;
 }
 
 /** How much most of the borders between a line's cells stand out, or what lies so many cells beside them. */
 function crossingStrength(
   image: PixelImage,
   lattice: Lattice,
-  box: Box,
-  axis: Axis,
-  line: number,
+  { axis, line, across: [first, last] }: CellLine,
   beside = 0,
 ): number {
-  const [first, last] = box[other(axis)];
-  const places = Array.from({ length: last - first + 2 }, (_, i) => first + i + beside);
-  return median(places.map((place) => strengthAlong(image, lattice, other(axis), place, [line, line]) ?? 0));
+  const borders = Array.from({ length: last - first + 2 }, (_, i) => ({
+    axis: other(axis),
+    line: first + i + beside,
+    across: [line, line] as Span,
+  }));
+  return median(borders.map((border) => strengthAlong(image, lattice, border) ?? 0));
 }
 
-/** How much a line across an axis stands out from both of its sides, as most cells along it show it. */
+/** How much what lies where a line of cells begins stands out from both of its sides, as most of them show it. */
 function strengthAlong(
   { rgb, w, h }: PixelImage,
   lattice: Lattice,
-  axis: Axis,
-  place: number,
-  [first, last]: Span,
+  { axis, line, across: [first, last] }: CellLine,
 ): number | null {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const { origin, pitch } = lattice[axis];
   const reach = Math.max(1, Math.round(SLACK * pitch)) + BESIDE;
-  const start = Math.round(origin + place * pitch) - reach;
+  const start = Math.round(origin + line * pitch) - reach;
   if (start < 0 || start + 2 * reach >= size) return null;
-  const across = lattice[other(axis)];
+  const cells = lattice[other(axis)];
   const light = new Float32Array(2 * reach + 1);
   const strengths: number[] = [];
   for (let cell = first; cell <= last; cell++) {
-    const from = Math.max(0, Math.round(across.origin + (cell + FROM) * across.pitch));
-    const to = Math.min(acrossSize - 1, Math.round(across.origin + (cell + TO) * across.pitch));
+    const from = Math.max(0, Math.round(cells.origin + (cell + FROM) * cells.pitch));
+    const to = Math.min(acrossSize - 1, Math.round(cells.origin + (cell + TO) * cells.pitch));
     for (let i = 0; i < light.length; i++) {
       let sum = 0;
       // A photographed screen's green has hardly any of its coloured stripes.

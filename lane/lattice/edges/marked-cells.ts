@@ -6,9 +6,10 @@ import {
   copyBox,
   inward,
   type Lattice,
-  other,
+  lineIn,
   type Place,
   SIDES,
+  type Span,
 } from '../../geometry/axis.ts';
 import { geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
@@ -29,9 +30,10 @@ export function growOverMarks(image: PixelImage, lattice: Lattice, box: Box): Bo
   for (const side of SIDES) {
     const { axis, end } = side;
     const isMarked = (line: number) => {
-      const [first, last] = grown[other(axis)];
-      const crossings = cellsOf(axis, line + end - 0.5, [first + 0.5, last - 0.5]);
-      return areMarked(cellsOf(axis, line, [first, last])) || areMarked(crossings);
+      const cells = lineIn(grown, axis, line);
+      const [first, last] = cells.across;
+      const crossings = { axis, line: line + end - 0.5, across: [first + 0.5, last - 0.5] as Span };
+      return areMarked(cellsOf(cells)) || areMarked(cellsOf(crossings));
     };
     let next = grown[axis][end] - inward(side);
     while (next >= 0 && next < lattice[axis].count && isMarked(next)) {

@@ -2,7 +2,7 @@ import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { type Axis, type Box, cellsOf, inward, other, type Place, SIDES } from '../../geometry/axis.ts';
+import { type Axis, type Box, cellsOf, inward, lineIn, type Place, SIDES } from '../../geometry/axis.ts';
 import { geometryOf, gridOf } from '../../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { isPlainCell } from '../borders.ts';
@@ -24,8 +24,8 @@ export async function endsOnGrid(
   const lattice = gridOf(loc);
   const box: Box = { X: [0, loc.cols - 1], Y: [0, loc.rows - 1] };
   for (const line of box[axis]) {
-    if (isEmptyLine(image, lattice, box, axis, line)) continue;
-    const printed = cellsOf(axis, line, box[other(axis)])
+    if (isEmptyLine(image, lattice, lineIn(box, axis, line))) continue;
+    const printed = cellsOf(lineIn(box, axis, line))
       .filter((place) => !isPlainCell(image, lattice, ...place))
       .map((place) => cropPlace(image, loc, ...place));
     if (!printed.length || !(await codeShare(model, printed))) return false;
@@ -45,7 +45,7 @@ export async function movedOntoGrid(
     const lattice = gridOf(loc);
     const { origin, pitch } = lattice[axis];
     const next = { ...lattice, [axis]: { ...lattice[axis], origin: origin - inward(side) * pitch } };
-    if (!isEmptyLine(image, next, box, axis, box[axis][end])) continue;
+    if (!isEmptyLine(image, next, lineIn(box, axis, box[axis][end]))) continue;
     const moved = { ...loc, ...geometryOf(next) };
     if (!(await endsOnGrid(model, image, loc, axis)) && (await endsOnGrid(model, image, moved, axis)))
       return moved;
@@ -66,13 +66,13 @@ export function endsOnBarePaper(image: PixelImage, loc: GridGeometry): boolean {
     const { origin, pitch } = lattice[axis];
     const size = axis === 'X' ? image.w : image.h;
     if (origin + next * pitch < 0 || origin + (next + 1) * pitch > size) return false;
-    const beyond = cellsOf(axis, next, box[other(axis)]);
+    const beyond = cellsOf(lineIn(box, axis, next));
     const goesOn = (place: Place, i: number) =>
       isPlain(place) &&
       isPlain(beyond[i]) &&
       colourDistance(colourOf(place), colourOf(beyond[i])) <= SAME_PAPER;
     return (
-      cellsOf(axis, last, box[other(axis)]).every(goesOn) && !isEmptyLine(image, lattice, box, axis, last)
+      cellsOf(lineIn(box, axis, last)).every(goesOn) && !isEmptyLine(image, lattice, lineIn(box, axis, last))
     );
   });
 }

@@ -6,6 +6,7 @@ import {
   type Box,
   cellsOf,
   type Lattice,
+  lineIn,
   other,
   type Place,
   SIDES,
@@ -52,7 +53,7 @@ export function growOverGround(image: PixelImage, lattice: Lattice, box: Box): B
 }
 
 const outerCells = (box: Box): Place[] =>
-  SIDES.flatMap(({ axis, end }) => cellsOf(axis, box[axis][end], box[other(axis)]));
+  SIDES.flatMap(({ axis, end }) => cellsOf(lineIn(box, axis, box[axis][end])));
 
 /** Whether a box's outer cells show the page: then the ground beside them is that of rulers, whose numbers may be tiny. */
 function showsPage(image: PixelImage, lattice: Lattice, box: Box, page: Rgb): boolean {
@@ -91,7 +92,7 @@ function isAllAlike(image: PixelImage, lattice: Lattice, inner: Box, outer: Box)
     const first = end ? inner[axis][1] + 1 : outer[axis][0];
     const last = end ? outer[axis][1] : inner[axis][0] - 1;
     for (let line = first; line <= last; line++) {
-      const cells = cellsOf(axis, line, outer[other(axis)]).map(patch);
+      const cells = cellsOf(lineIn(outer, axis, line)).map(patch);
       const unlike = cells.filter((cell, i) => i > 0 && difference(cell, cells[i - 1]) > UNLIKE);
       if (unlike.length > FEW * cells.length) return false;
     }

@@ -1,7 +1,7 @@
 import { cropPlace } from '../../cells/crop.ts';
 import { cellMedian } from '../../cells/patch.ts';
 import { colourDistance } from '../../colour/lab.ts';
-import { type Axis, allOf, type Box, cellsOf, type Lattice, other, type Span } from '../../geometry/axis.ts';
+import { type Axis, allOf, type Box, cellsOf, type Lattice, lineIn, type Span } from '../../geometry/axis.ts';
 import { cutOut, geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { isPlainCell } from '../borders.ts';
@@ -20,20 +20,20 @@ const SAME_PAPER = 12;
 export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): Box | null {
   const loc = geometryOf(lattice);
   const isPaper = (axis: Axis, line: number): boolean => {
-    const colours = cellsOf(axis, line, box[other(axis)]).map((place) =>
+    const colours = cellsOf(lineIn(box, axis, line)).map((place) =>
       cellMedian(cropPlace(image, loc, ...place)),
     );
     return colours.every((colour) => colourDistance(colour, colours[0]) <= SAME_PAPER);
   };
   for (const axis of ['X', 'Y'] as const) {
     const isBare = (line: number, every: number) =>
-      cellsOf(axis, line, box[other(axis)]).every(
+      cellsOf(lineIn(box, axis, line)).every(
         (place, i) => i % every > 0 || isPlainCell(image, lattice, ...place),
       );
     // Some cells tell that most lines hold print, and lines between them that most others are the chart's.
     // Dots in empty cells hide the lines from whoever looks along a whole row.
     const isLined = (line: number) =>
-      isEmptyLine(image, lattice, box, axis, line) ||
+      isEmptyLine(image, lattice, lineIn(box, axis, line)) ||
       hasLinedPaper(image, cutOut(lattice, { ...box, [axis]: [line, line] })) === true;
     const gap = findInner(box[axis], (line) => isBare(line, FEW)).filter(
       (line) => !isLined(line) && isBare(line, 1) && isPaper(axis, line),

@@ -17,6 +17,7 @@ import {
   inward,
   isSameBox,
   type Lattice,
+  lineIn,
   other,
   type Place,
   SIDES,
@@ -45,11 +46,11 @@ export async function keepCodes(
     if (!lines) continue;
     const first = end ? smaller[axis][1] + 1 : whole[axis][0];
     const across = smaller[other(axis)];
-    const cells = Array.from({ length: lines }, (_, i) => cellsOf(axis, first + i, across)).flat();
+    const cells = Array.from({ length: lines }, (_, i) => cellsOf({ axis, line: first + i, across })).flat();
     const printed = samplePrinted(cells.length / lines, lines, (i) => cropPlace(image, loc, ...cells[i]));
     if (printed.length < 4 || !(await holdsCodes(model, printed))) continue;
     const isBare = (line: number) =>
-      cellsOf(axis, line, whole[other(axis)]).every((place) => isPlainCell(image, lattice, ...place));
+      cellsOf(lineIn(whole, axis, line)).every((place) => isPlainCell(image, lattice, ...place));
     let line = whole[axis][end];
     while (line !== smaller[axis][end] && isBare(line)) line += inward(side);
     kept[axis][end] = line;
@@ -76,7 +77,7 @@ export async function growOverCodes(
   for (const side of SIDES) {
     const { axis, end } = side;
     const outward = -inward(side);
-    const isCoded = (line: number) => isChartLine(model, image, loc, cellsOf(axis, line, grown[other(axis)]));
+    const isCoded = (line: number) => isChartLine(model, image, loc, cellsOf(lineIn(grown, axis, line)));
     let line = grown[axis][end] + outward;
     while (line >= 0 && line < lattice[axis].count && (await isCoded(line))) line += outward;
     grown[axis][end] = line - outward;
@@ -131,7 +132,7 @@ export async function reachCodes(
       let more = missing;
       while (
         more > 0 &&
-        !(await isChartLine(model, image, loc, cellsOf(axis, edge + more * outward, across)))
+        !(await isChartLine(model, image, loc, cellsOf({ axis, line: edge + more * outward, across })))
       )
         more--;
       return Math.max(0, more);

@@ -1,11 +1,12 @@
 import {
-  type Axis,
   type AxisCells,
   type Box,
+  type CellLine,
   copyBox,
   inward,
   isSameBox,
   type Lattice,
+  lineIn,
   other,
   SIDES,
   type Side,
@@ -15,7 +16,7 @@ import {
 import { luma709 } from '../../image/luma.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { differenceFromBoth, mean, median } from '../../math/numeric.ts';
-import { endsAtBorder, isCrossedAlike } from './long-borders.ts';
+import { endsAsCrossed, endsAtBorder, isCrossedAlike } from './long-borders.ts';
 
 /** Lines between cells are looked at away from those that cross them. */
 const FROM = 0.2;
@@ -66,10 +67,10 @@ export function growOverEmptyCells(
   const grown = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
-    let last = lookAlong(image, lattice, grown, axis, grown[axis][end], !onScreen);
+    let last = lookAlong(image, lattice, lineIn(grown, axis, grown[axis][end]), !onScreen);
     while (!onScreen || (grown[axis][end] - onScreen[axis][end]) * inward(side) > 0) {
       const line = grown[axis][end] - inward(side);
-      const next = lookAlong(image, lattice, grown, axis, line, !onScreen);
+      const next = lookAlong(image, lattice, lineIn(grown, axis, line), !onScreen);
       const goesOn = onScreen
         ? goesOnInMoire(image, lattice, grown, side, next)
         : isLinedAndEmpty(next) || goesOnUnderMark(last, next);
@@ -84,36 +85,28 @@ export function growOverEmptyCells(
 }
 
 /** A grid may end without a border; then the lines that cross its last cells are as strong as before. */
-function goesOnInMoire(
-  image: PixelImage,
-  lattice: Lattice,
-  box: Box,
-  side: Side,
-  next: LineOfCells,
-): boolean {
+function goesOnInMoire(image: PixelImage, lattice: Lattice, box: Box, side: Side, next: SeenLine): boolean {
   const { axis, end } = side;
-  const line = box[axis][end] - inward(side);
-  if (next.print.any < MOIRE && endsAtBorder(image, lattice, box, side, line, next.isClear)) return true;
-  return isLinedAndEmpty(next) && isCrossedAlike(image, lattice, box, axis, line, box[axis][end]);
+  const last = lineIn(box, axis, box[axis][end]);
+  const cells = { ...last, line: last.line - inward(side) };
+  const isEnd = () =>
+    (next.isClear && endsAsCrossed(image, lattice, cells, end)) || endsAtBorder(image, lattice, cells, end);
+  if (next.print.any < MOIRE && isEnd()) return true;
+  return isLinedAndEmpty(next) && isCrossedAlike(image, lattice, cells, last);
 }
 
 /** Of a long ruler's numbers none stands alone: where lines run on as strong as before, that is a watermark's print. */
-const goesOnUnderMark = (last: LineOfCells, next: LineOfCells): boolean =>
+const goesOnUnderMark = (last: SeenLine, next: SeenLine): boolean =>
   last.isClear &&
   next.isClear &&
   Math.abs(next.strength - last.strength) <= AS_STRONG * last.strength &&
   next.print.numbers < 1;
 
-const isLinedAndEmpty = (line: LineOfCells): boolean => line.isClear && line.isCommon && line.print.any < 1;
+const isLinedAndEmpty = (line: SeenLine): boolean => line.isClear && line.isCommon && line.print.any < 1;
 
 /** Whether lines run between empty cells there: then they belong to a grid, not to the paper beside it. */
-export const isEmptyLine = (
-  image: PixelImage,
-  lattice: Lattice,
-  box: Box,
-  axis: Axis,
-  line: number,
-): boolean => isLinedAndEmpty(lookAlong(image, lattice, box, axis, line));
+export const isEmptyLine = (image: PixelImage, lattice: Lattice, cells: CellLine): boolean =>
+  isLinedAndEmpty(lookAlong(image, lattice, cells));
 
 /**
  * Cuts off what lies beyond a grid's empty cells without lines as strong as theirs: to whoever judges cell by cell, a
@@ -127,7 +120,7 @@ export function cutUnlined(image: PixelImage, lattice: Lattice, box: Box): Box |
     const middle = (box[axis][0] + box[axis][1]) / 2;
     let strongest = 0;
     for (let line = cut[axis][end]; (middle - line) * inward(side) > 0; line += inward(side)) {
-      const seen = lookAlong(image, lattice, cut, axis, line);
+      const seen = lookAlong(image, lattice, lineIn(cut, axis, line));
       if (seen.isClear) {
         if (strongest < UNLIKE * seen.strength && seen.print.any < 1) cut[axis][end] = line;
         break;
@@ -146,7 +139,7 @@ interface Print {
 }
 
 /** What is seen of lines and print along a whole line of cells. */
-interface LineOfCells {
+interface SeenLine {
   strength: number;
   isClear: boolean;
   /** The lines run between most cells, or at least between more than a ruler's fives and tens. */
@@ -155,17 +148,10 @@ interface LineOfCells {
   readonly print: Print;
 }
 
-function lookAlong(
-  image: PixelImage,
-  lattice: Lattice,
-  box: Box,
-  axis: Axis,
-  line: number,
-  mayBeTiles = true,
-): LineOfCells {
-  const light = lightAlong(image, lattice, axis, line);
+function lookAlong(image: PixelImage, lattice: Lattice, cells: CellLine, mayBeTiles = true): SeenLine {
+  const light = lightAlong(image, lattice, cells);
   if (!light) return { strength: 0, isClear: false, isCommon: false, print: { any: 1, numbers: 1 } };
-  const [along, span] = [lattice[other(axis)], box[other(axis)]];
+  const [along, span] = [lattice[other(cells.axis)], cells.across];
   const thin = measureLines(light, along, span, BESIDE);
   // Moiré is as wide as the gaps between tiles.
   const gaps =
@@ -187,8 +173,7 @@ function lookAlong(
 export function lightAlong(
   { rgb, w, h }: PixelImage,
   lattice: Lattice,
-  axis: Axis,
-  line: number,
+  { axis, line }: Pick<CellLine, 'axis' | 'line'>,
   levelAt = luma709,
 ): Float32Array | null {
   const { origin, pitch, count } = lattice[axis];
@@ -213,7 +198,7 @@ function measureLines(
   { origin, pitch }: AxisCells,
   [first, last]: Span,
   beside: number,
-): Pick<LineOfCells, 'strength' | 'isClear' | 'isCommon'> & { width: number } {
+): Pick<SeenLine, 'strength' | 'isClear' | 'isCommon'> & { width: number } {
   const half = Math.floor(pitch / 2);
   const sums = new Float32Array(2 * half + 1);
   const furthest = new Float32Array(2 * half + 1);
