@@ -62,3 +62,11 @@ test('a chart’s own empty cells stay, also between bold lines and under a wate
   });
   expect(await cutToPicture(cell, picture, lattice, chart)).toEqual(chart);
 });
+
+test('a figure that is darker from a row on goes on there, though hardly any of its codes can be read', async () => {
+  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
+  const { picture, lattice, chart } = drawWithKey({ lines: null, codeSize: 0.25 });
+  const darker = 3 * picture.w * (lattice.Y.origin + 9 * lattice.Y.pitch);
+  const rgb = picture.rgb.map((level, i) => (i < darker ? level : 0.2 * level));
+  expect(await cutToPicture(cell, { ...picture, rgb }, lattice, chart)).toEqual(chart);
+});

@@ -46,27 +46,58 @@ export async function cutToPicture(
   lattice: Lattice,
   box: Box,
 ): Promise<Box> {
-  const cut = copyBox(box);
-  const seen = await lookAt(model, image, lattice, box);
+  const look = (part: Box) => lookAt(model, image, lattice, part);
+  const seen = await look(box);
   const coded = codedPart(seen);
   if (!coded || !isLegible(seen, coded)) return box;
+  const cut = copyBox(box);
   for (const side of SIDES) {
     const { axis, end } = side;
     for (const edge of edgesAlong(image, lattice, { ...coded, [axis]: cut[axis] }, side)) {
-      const isAtLine = Math.abs(edge - Math.round(edge)) <= AT_LINE;
-      const last = isAtLine ? Math.round(edge) - end : Math.floor(edge);
-      const beyond: Span = end ? [last + 1, cut[axis][1]] : [cut[axis][0], last - 1];
-      if (isAtLine && beyond[1] - beyond[0] + 1 < LINES) continue;
-      if (!isForeign(seen.filter(({ place }) => isWithin(beyond, place[axis === 'X' ? 0 : 1])))) continue;
-      const printed = await lookAt(model, image, lattice, { ...cut, [axis]: beyond });
-      if (!isForeign(printed) || (isAtLine && printed.length < PRINTED)) continue;
-      // A chart that its picture cuts off ends with parts of beads.
-      const crossed = isAtLine ? [] : await lookAt(model, image, lattice, { ...cut, [axis]: [last, last] });
-      cut[axis][end] = isAtLine || !isForeign(crossed) ? last : last + inward(side);
+      const last = await lastWithin(edge, side, cut, { seen, look });
+      if (last === null) continue;
+      cut[axis][end] = last;
       break;
     }
   }
   return SIDES.every(({ axis }) => cut[axis][0] < cut[axis][1]) ? cut : box;
+}
+
+/** What was read in some of a picture's printed cells, and how to look at a part of them more closely. */
+interface Sight {
+  seen: readonly PrintedCell[];
+  look(part: Box): Promise<PrintedCell[]>;
+}
+
+/** The outermost line of a chart's cells if its picture ends at an edge; null where the chart goes on beyond that. */
+async function lastWithin(edge: number, side: Side, box: Box, sight: Sight): Promise<number | null> {
+  const { axis, end } = side;
+  const border = Math.round(edge);
+  if (Math.abs(edge - border) <= AT_LINE) {
+    const last = border - end;
+    if (Math.abs(box[axis][end] - last) < LINES) return null;
+    const foreign = await foreignBeyond(last, side, box, sight);
+    return foreign && foreign.length >= PRINTED ? last : null;
+  }
+  const crossed = Math.floor(edge);
+  if (!(await foreignBeyond(crossed, side, box, sight))) return null;
+  // A chart that its picture cuts off ends with parts of beads.
+  const holdsBeads = !isForeign(await sight.look({ ...box, [axis]: [crossed, crossed] }));
+  return holdsBeads ? crossed : crossed + inward(side);
+}
+
+/** The printed cells between a line and the box's edge; null where they hold codes. */
+async function foreignBeyond(
+  line: number,
+  { axis, end }: Side,
+  box: Box,
+  { seen, look }: Sight,
+): Promise<PrintedCell[] | null> {
+  const beyond: Span = end ? [line + 1, box[axis][1]] : [box[axis][0], line - 1];
+  // Few places deserve a closer look.
+  if (!isForeign(seen.filter(({ place }) => isWithin(beyond, place[axis === 'X' ? 0 : 1])))) return null;
+  const printed = await look({ ...box, [axis]: beyond });
+  return isForeign(printed) ? printed : null;
 }
 
 const isWithin = ([first, last]: Span, line: number): boolean => line >= first && line <= last;
