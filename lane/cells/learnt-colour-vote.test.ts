@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
+import { voteByMeanLooks } from './learnt-colour-vote.ts';
 import { recognizeCells } from './read.ts';
 import { inkedCell, readingModel } from './testing.ts';
 
@@ -100,4 +101,23 @@ test('a cell without readable print is a bead where a chart has hardly any empty
   };
   expect(await read(0)).toBe('A5');
   expect(await read(200)).toBeNull();
+});
+
+test.each([
+  ['a key names beads whose codes can hardly be read', ['H7', 'A5', 'B8', 'C8', 'F19'], 4, 'F19'],
+  ['codes that can be read stay, also where most of a key was missed', ['H2', 'F19'], 9, 'F25'],
+])('%s', async (_, named, margin, last) => {
+  const beads: Record<string, Rgb> = { ...CLEAR, F19 };
+  const shown = Object.keys(beads).flatMap((code) => Array<string>(8).fill(code));
+  const cells = shown.map((code, i) => inkedCell(i, beads[code]));
+  const model = readingModel((i) => ({ code: shown[i].replace('F19', 'F25'), margin }));
+  const read = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
+  const { codes, logitStore: logits, colours: medians, asPrinted } = read;
+  if (!asPrinted) throw new Error('Photographs keep what was printed.');
+  const entries = named.map((code) => ({ code, colour: beads[code] ?? null, quantity: 8 }));
+  await voteByMeanLooks(model, { codes, logits, medians, gcols: 8 }, asPrinted, {
+    named: entries,
+    unnamed: [],
+  });
+  expect(codes).toEqual(shown.map((code) => (code === 'F19' ? last : code)));
 });

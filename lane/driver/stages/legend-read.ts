@@ -1,4 +1,6 @@
 import { countCells } from '../../cells/cell-codes.ts';
+import type { PrintedKey } from '../../cells/key-beads.ts';
+import { voteByMeanLooks } from '../../cells/learnt-colour-vote.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
@@ -13,7 +15,6 @@ import type { BlockLegend } from '../../legend/scan/scan.ts';
 import { onWhitePaper } from '../../legend/white-paper.ts';
 import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
-import { voteWithKey } from './vote-with-key.ts';
 
 type Counts = ReadonlyMap<string, number>;
 
@@ -28,7 +29,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   const page = isScreen ? softened(picture) : picture;
   const print = model && (await readPrint(model, page, loc, framed));
   // Too much of a key is missed there to tell which beads a chart has.
-  if (print && !isScreen) await voteWithKey(sessions.cell, grid, keyByItself(print));
+  if (print && !isScreen) await voteWithKey(run, keyByItself(print));
   const counts = countCodes(grid);
   // What a person framed is the key, whatever was read in the grid.
   const isKey = (codes: readonly string[]) =>
@@ -45,11 +46,20 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   }
 
   legend.stats = gridStats(picture, grid.loc, grid.codes, grid.rows);
-  const { declared } = legend;
-  if (!declared) return;
-  const keys = Object.keys(declared);
-  const isWhole = explained(keys, counts) >= 0.97;
-  if (grid.wm && isWhole && !ctx.setting('WM_TAIL_OFF')) sweepWatermark(grid, new Set(keys), counts);
+  if (grid.wm && legend.declared && !ctx.setting('WM_TAIL_OFF')) {
+    sweepWatermark(grid, Object.keys(legend.declared), counts);
+  }
+}
+
+/**
+ * A photograph's key can be read where the much smaller codes in its cells can't: knowing it, cells of one bead agree on
+ * their code once more.
+ */
+async function voteWithKey({ sessions, grid }: RecognitionRun, key: PrintedKey | null): Promise<void> {
+  const { asPrinted, logits, codes, colours, loc } = grid;
+  if (!key || !asPrinted) return;
+  const read = { codes, logits, medians: colours, gcols: loc.cols };
+  await voteByMeanLooks(sessions.cell, read, asPrinted, key);
 }
 
 export const countCodes = ({ codes, loc, rows }: RunGrid): Counts =>
@@ -89,9 +99,13 @@ function adoptScan(run: RecognitionRun, scan: BlockLegend, counts: Counts): void
   }
 }
 
-/** On watermarked charts codes of one or two cells that the key doesn't have are strokes of the watermark. */
-function sweepWatermark(grid: RunGrid, keys: ReadonlySet<string>, counts: Counts): void {
-  for (const [i, code] of grid.codes.entries()) {
-    if (code && !keys.has(codeKey(code)) && (counts.get(codeKey(code)) ?? 0) <= 2) grid.codes[i] = null;
+/** A key that names so many of the grid's beads has all of its codes. */
+const WHOLE = 0.97;
+
+/** On watermarked charts codes of one or two cells that a whole key doesn't have are strokes of the watermark. */
+function sweepWatermark({ codes }: RunGrid, keys: readonly string[], counts: Counts): void {
+  if (explained(keys, counts) < WHOLE) return;
+  for (const [i, code] of codes.entries()) {
+    if (code && !keys.includes(codeKey(code)) && (counts.get(codeKey(code)) ?? 0) <= 2) codes[i] = null;
   }
 }
