@@ -12,9 +12,11 @@ export function saveProgress({ quietly = false } = {}): boolean {
   const progress = collectProgress(guideState);
   const isSaved = services.saveBeadingState?.(progress, quietly) ?? false;
   isRefused = !isSaved;
+  const { drawingTs: ts } = beadingRun;
+  if (ts) beadingRun.progress.set(ts, progress);
   const { currentPixelData: pattern, version } = editor;
   if (pattern) {
-    beadingRun.kept = { pattern, version, ts: beadingRun.drawingTs, isDraft: false, progress };
+    beadingRun.kept = { pattern, version, ts, isDraft: false, progress };
     if (isSaved) editor.savedVersion = version;
   }
   return isSaved;

@@ -3,7 +3,7 @@ import type { PixelData } from '../pattern/types.ts';
 import { services } from '../shell/services.ts';
 
 /** Where a pattern is saved, and how far its beading has come. */
-interface KeptPattern {
+export interface KeptPattern {
   pattern: PixelData;
   /** The state of the pattern that was saved or beaded. */
   version: number;
@@ -20,9 +20,21 @@ export const beadingRun = {
   drawingTs: null as string | null,
   /** While this pattern is in hand, its beading goes on where it was left, and is saved in the same drawing. */
   kept: null as KeptPattern | null,
+  /** How far each drawing has come that was beaded since the app began. */
+  progress: new Map<string, BeadingProgress>(),
   /** The way back leads to the photo page. */
   isFromPhoto: false,
 };
+
+/**
+ * A pattern comes back in hand that others have taken the place of: its beading goes on where its drawing stands now,
+ * which may have been opened by itself meanwhile, or deleted.
+ */
+export function goOnWithBeading(last: KeptPattern): void {
+  if (beadingRun.kept?.pattern === last.pattern) return;
+  const progress = last.ts === null ? last.progress : beadingRun.progress.get(last.ts);
+  if (progress) beadingRun.kept = { ...last, progress };
+}
 
 /** From a finished pattern to its beads: by way of the consumption page, where there is one. */
 export function startBeading(): void {

@@ -3,6 +3,7 @@ import type { Brand } from '../pattern/palettes.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { assign } from '../shell/assign.ts';
 import { byId } from '../shell/dom.ts';
+import { beadingRun, goOnWithBeading, type KeptPattern } from './beading-run.ts';
 import { beginNewPicture, exitPixelMode, setPatternAgain, showEditor } from './canvas.ts';
 import { type ConversionChoices, editor } from './state.ts';
 
@@ -53,6 +54,7 @@ export function takeChoices(choices: ConversionChoices): void {
 /** A photo with its pattern and all choices, to come back to it later. */
 export interface PhotoInHand {
   pattern: PixelData;
+  kept: KeptPattern | null;
   state: Pick<
     typeof editor,
     'rawPixelColors' | 'sourceImage' | 'conversion' | 'madeWith' | 'version' | 'savedVersion'
@@ -63,13 +65,19 @@ export function photoInHand(): PhotoInHand | null {
   const { currentPixelData: pattern, rawPixelColors, sourceImage } = editor;
   const { conversion, madeWith, version, savedVersion } = editor;
   if (!pattern) return null;
-  return { pattern, state: { rawPixelColors, sourceImage, conversion, madeWith, version, savedVersion } };
+  const kept = beadingRun.kept?.pattern === pattern ? beadingRun.kept : null;
+  return {
+    pattern,
+    kept,
+    state: { rawPixelColors, sourceImage, conversion, madeWith, version, savedVersion },
+  };
 }
 
 /** Takes a photo back from another of its patterns. */
-export function takeBack({ pattern, state }: PhotoInHand): void {
+export function takeBack({ pattern, kept, state }: PhotoInHand): void {
   assign(editor, { ...state, ...state.madeWith });
   showChoices(state.conversion);
+  if (kept) goOnWithBeading(kept);
   setPatternAgain(pattern);
 }
 

@@ -179,8 +179,11 @@ export function deleteDrawing(name: string): void {
       }
     } else changeBrowserDrawings((all) => all.filter((entry) => entry.name !== name));
     const ts = drawingTs(name);
-    if (ts) deleteDrawingMeta(ts);
-    if (ts === beadingRun.kept?.ts) beadingRun.kept = null;
+    if (ts) {
+      deleteDrawingMeta(ts);
+      beadingRun.progress.delete(ts);
+      if (ts === beadingRun.kept?.ts) beadingRun.kept = null;
+    }
   } catch (error) {
     alert(`删除出错: ${(error as Error).message}`);
     return;

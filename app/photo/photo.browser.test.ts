@@ -126,3 +126,29 @@ test('the page opens again as it was left, with changes kept as one draft', asyn
   press('[data-tab=my]');
   expect(await drawings()).toBe(before + 1);
 });
+
+test('the beading of the photo goes on where its drawing stands, which was opened by itself meanwhile', async () => {
+  const beaded = () => text('#bdProgF');
+  const openPhotoGuide = () => {
+    press('#photoUploadPanel');
+    press('#phCalcBtn');
+    press('#bcStart');
+  };
+  openPhotoGuide();
+  press('#bdDone'); // takes up the first colour
+  press('#bdDone');
+  const atFirst = beaded();
+  press('#bdBack');
+  press('#photoPageBack');
+  await eventually(() => {
+    press('#myDrawingsGrid .work');
+    expect(find('#bdPage').className).toContain('active');
+  });
+  expect(beaded()).toBe(atFirst);
+  press('#bdDone');
+  const atLast = beaded();
+  expect(atLast).not.toBe(atFirst);
+  press('#bdBack');
+  openPhotoGuide();
+  expect(beaded()).toBe(atLast);
+});
