@@ -208,7 +208,7 @@ test('ticks and finished colours are saved while the guide is open, and a phone 
   await touch([cell(4, 2)]);
   const [saveTicks] = timers.mock.calls.findLast(([, delay]) => delay === 60_000) ?? [];
   (saveTicks as () => void)();
-  expect(save).toHaveBeenCalledTimes(1);
+  await eventually(() => expect(save).toHaveBeenCalledTimes(1));
 
   save.mockReturnValue(false);
   press('#bdNextColor');

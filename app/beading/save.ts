@@ -26,9 +26,18 @@ export function saveProgress({ quietly = false } = {}): boolean {
 export const keepProgress = (): boolean =>
   !(beadingRun.kept?.progress || isBegun(guideState)) || saveProgress();
 
-/** Hours may pass before people leave, and a phone's battery ends without a word. Who was told of a failure is left in peace. */
-export function keepQuietly(): void {
-  if (isLayerOpen('bdPage') && isBegun(guideState) && !isRefused) saveProgress({ quietly: true });
+/** Who was told of a failure is left in peace. */
+const isWorthKeeping = (): boolean => isLayerOpen('bdPage') && isBegun(guideState) && !isRefused;
+
+let isPreparing = false;
+
+/** Hours may pass before people leave, and a phone's battery ends without a word. */
+export async function keepQuietly(): Promise<void> {
+  if (isPreparing || !isWorthKeeping()) return;
+  isPreparing = true;
+  await services.prepareBeadingSave?.(guideState.mirrored);
+  isPreparing = false;
+  if (isWorthKeeping()) saveProgress({ quietly: true });
 }
 
 const TICKS_MS = 60_000;
@@ -40,7 +49,7 @@ export function keepTicks(): void {
   areTicksWaiting = true;
   setTimeout(() => {
     areTicksWaiting = false;
-    keepQuietly();
+    void keepQuietly();
   }, TICKS_MS);
 }
 

@@ -4,7 +4,7 @@ import { drawBeads } from '../pattern/draw-beads.ts';
 import { strokeGrid } from '../pattern/draw-pattern.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { myToast } from '../shell/feedback.ts';
-import { encodePicture, readableCanvas } from '../shell/picture.ts';
+import { encodeAside, encodePicture, readableCanvas } from '../shell/picture.ts';
 import { USE_FILE_STORAGE } from './files.ts';
 import type { DrawingMeta } from './meta.ts';
 import { announceDrawings, restoreDrawingMeta, saveDrawingMeta, saveDrawingPicture } from './store.ts';
@@ -20,7 +20,7 @@ export function saveBeadingState(progress: BeadingProgress, quietly = false): bo
   }
   const isFirst = !beadingRun.kept?.progress;
   // Once its picture is saved, the run has its drawing: should the progress fail now, the next save mends it.
-  beadingRun.drawingTs ??= addDrawing(unmirroredPattern(session, progress.mirrored));
+  beadingRun.drawingTs ??= addDrawing(session, progress.mirrored);
   if (!beadingRun.drawingTs) return false;
   let isSaved = false;
   try {
@@ -36,10 +36,29 @@ export function saveBeadingState(progress: BeadingProgress, quietly = false): bo
   return isSaved;
 }
 
+/** The new drawing's picture, when it was encoded beforehand. */
+let prepared: { session: BeadingSession; canvas: HTMLCanvasElement; png: string } | null = null;
+
+/** Has a new drawing's picture ready for its first save: encoding that of a large pattern would hold the page up. */
+export async function prepareBeadingSave(isMirrored: boolean): Promise<void> {
+  const { session, drawingTs } = beadingRun;
+  if (!USE_FILE_STORAGE || !session || drawingTs) return;
+  const canvas = plainPicture(unmirroredPattern(session, isMirrored));
+  try {
+    const png = await encodeAside(canvas, 'image/png');
+    // Whoever left meanwhile had it saved on the way out.
+    if (beadingRun.session === session && !beadingRun.drawingTs) prepared = { session, canvas, png };
+  } catch (error) {
+    console.warn('[drawings]', error);
+  }
+}
+
 /** The new drawing's time; null when it could not be made, which the user has been told. */
-function addDrawing(pattern: PixelData): string | null {
-  const canvas = plainPicture(pattern);
-  const png = encodePicture(canvas);
+function addDrawing(session: BeadingSession, isMirrored: boolean): string | null {
+  if (prepared?.session !== session) prepared = null;
+  const canvas = prepared?.canvas ?? plainPicture(unmirroredPattern(session, isMirrored));
+  const png = prepared?.png ?? encodePicture(canvas);
+  prepared = null;
   const ts = String(Date.now());
   try {
     if (png) return saveDrawingPicture(ts, canvas, png) ? ts : null;

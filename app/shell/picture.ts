@@ -46,6 +46,20 @@ export function encodePicture(canvas: HTMLCanvasElement): string | null {
   }
 }
 
+/** The same for any kind of picture, away from the page's thread. Rejects when there is none. */
+export async function encodeAside(
+  canvas: HTMLCanvasElement,
+  type: string,
+  quality?: number,
+): Promise<string> {
+  const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, quality));
+  if (!picture) throw new Error('the canvas gave no picture');
+  const reader = new FileReader();
+  reader.readAsDataURL(picture);
+  await new Promise((resolve) => reader.addEventListener('loadend', resolve));
+  return String(reader.result);
+}
+
 /** An XMLHttpRequest, because `fetch` refuses the addresses of local files; their answers carry the status 0. */
 export function readLocalFile(uri: string): Promise<Blob | null> {
   return new Promise((resolve) => {

@@ -28,6 +28,8 @@ export interface Services {
    * False when it could not be saved, which the user has been told.
    */
   saveBeadingState(progress: BeadingProgress, quietly?: boolean): boolean;
+  /** Does beforehand what would hold the page up at a run's first save. */
+  prepareBeadingSave(isMirrored: boolean): Promise<void>;
   /** Keeps what people have changed and not saved as a draft. False when the phone refuses, which they have been told. */
   keepUnsavedWork(): boolean;
   renderMyDrawings(): void;
