@@ -1,5 +1,6 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
+import { remembering } from '../core/remembering.ts';
 import type { GridGeometry } from '../image/types.ts';
 import type { RecognitionResult } from '../result.ts';
 import { assembleResult } from './assemble.ts';
@@ -31,10 +32,11 @@ export async function readPicture(
   start: Start,
 ): Promise<Reading> {
   const ctx = forNewRun(engine);
+  const sessions = await getSessions(ctx);
   const run = createRun({
     ...start,
     picture: { ...start.picture },
-    sessions: await getSessions(ctx),
+    sessions: { ...sessions, cell: remembering(sessions.cell) },
     keepsOrigins: ctx.setting('LEG_TAIL_PRUNE'),
   });
   const rerun: Rerun = (given, marks) =>

@@ -64,10 +64,11 @@ export function* titleLines(image: PixelImage, loc: GridGeometry, isPhoto: boole
 /** The lines of print within a part of a picture whose last column and row are excluded. */
 function linesIn(image: PixelImage, { x0, x1, y0, y1 }: PixelBox, isLight: boolean): TitleWord[][] {
   const part = cropped(image, { x: x0, y: y0, w: x1 - x0, h: y1 - y0 });
-  const luma = new Uint8Array(part.w * part.h).map((_, i) => {
+  const luma = new Uint8Array(part.w * part.h);
+  for (let i = 0; i < luma.length; i++) {
     const value = luma709(part.rgb, i * 3);
-    return isLight ? 255 - value : value;
-  });
+    luma[i] = isLight ? 255 - value : value;
+  }
   const lines = linesOfPrint(luma, part, HIGHEST * Math.max(image.w, image.h));
   return lines.map((words) =>
     words.map((word) => ({
@@ -104,7 +105,7 @@ function linesOfPrint(luma: Uint8Array, part: PixelImage, highest: number): Titl
   let bottom = -1;
   for (let y = h - 1; y >= -1 && lines.length < LINES; y--) {
     let strokes = 0;
-    for (let x = 1; y >= 0 && x < w; x++) strokes += Number(isInk(x, y) && !isInk(x - 1, y));
+    for (let i = y * w + 1; y >= 0 && i < (y + 1) * w; i++) strokes += ink[i] & ~ink[i - 1];
     if (strokes >= STROKES) {
       if (bottom < 0) bottom = y;
       continue;
@@ -144,9 +145,12 @@ function darkerThanPaper(luma: Uint8Array, w: number, h: number): Uint8Array {
     row.map((ground, i) => Math.min(ground, row[i - 1] ?? 255, row[i + 1] ?? 255)),
   );
   const limits = darkest.map((row) => row.map((ground) => ground - Math.min(DARKER, DARKER_SHARE * ground)));
-  return luma.map((value, i) =>
-    Number(value < limits[Math.floor(i / w / patch.h)][Math.floor((i % w) / patch.w)]),
-  );
+  const ink = new Uint8Array(luma.length);
+  for (let y = 0, i = 0; y < h; y++) {
+    const limitsHere = limits[Math.floor(y / patch.h)];
+    for (let x = 0; x < w; x++, i++) ink[i] = Number(luma[i] < limitsHere[Math.floor(x / patch.w)]);
+  }
+  return ink;
 }
 
 /** The words between two rows; null where they lie scattered or are too many. */
