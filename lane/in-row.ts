@@ -9,9 +9,8 @@ import { badgeCodeCell } from './glyph/badge.ts';
 import type { PixelBox } from './image/pixel-box.ts';
 import type { CellPatch, GridGeometry } from './image/types.ts';
 import { buildFeatures, GC, GR } from './lattice/features.ts';
-import type { LocateOptions } from './lattice/final-checks.ts';
 import { gridnetAxis } from './lattice/gridnet.ts';
-import { type LocatorModels, locate } from './lattice/locate.ts';
+import { type LocatorModels, linesFrom, locate } from './lattice/locate.ts';
 import { readAppLegend } from './legend/app-style/read.ts';
 import { chipStripFind } from './legend/chips/find-strip.ts';
 import { type ColourBlock, legendCodeCell } from './legend/code-cell.ts';
@@ -233,8 +232,12 @@ export const locateInRow = (
   rgb: Uint8Array,
   w: number,
   h: number,
-  opts?: LocateOptions,
-) => locate(ctx, sessions, { rgb, w, h }, opts);
+  opts: { forceGeom?: readonly number[]; _p2x?: number; fstepAdaptive?: boolean } = {},
+) => {
+  const lines = opts.forceGeom && linesFrom(opts.forceGeom);
+  const rest = { corrections: opts._p2x ?? 0, isClose: opts.fstepAdaptive ?? false };
+  return locate(ctx, sessions, { rgb, w, h }, { ...(lines && { lines }), ...rest });
+};
 
 export const gridnetAxisInRow = (
   ctx: EngineContext,

@@ -5,7 +5,7 @@ import { isLattice, isSquare, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { beadLocate } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
-import type { LocateOptions } from '../lattice/final-checks.ts';
+import type { LocateAgain } from '../lattice/final-checks.ts';
 import { beadToLoc } from './bead-lattice.ts';
 import { readingClearness } from './reading-direction.ts';
 
@@ -29,7 +29,7 @@ export async function rescueByBeads(
   sessions: ModelSessions,
   image: PixelImage,
   found: Located,
-  locateAgain: (opts: LocateOptions) => Promise<Located>,
+  locateAgain: LocateAgain,
 ): Promise<GridGeometry | null> {
   if (!ctx.setting('BEAD_GRID') || !sessions.bcdet || !isSuspect(ctx, found)) return null;
   if (isLattice(found) && (await readingClearness(sessions.cell, image, found)) >= READABLE) return null;
@@ -65,10 +65,10 @@ async function squareOnBeads(
   image: PixelImage,
   found: GridGeometry,
   { pitchX, pitchY }: BeadLattice,
-  locateAgain: (opts: LocateOptions) => Promise<Located>,
+  locateAgain: LocateAgain,
 ): Promise<GridGeometry | null> {
   const pitch = Math.max(pitchX, pitchY);
-  const next = await locateAgain({ forceGeom: [pitch, pitch] });
+  const next = await locateAgain({ lines: { pitchX: pitch, pitchY: pitch } });
   if (!isLattice(next)) return null;
   const least = Math.max(BARELY, 2 * (await readingClearness(model, image, found)));
   return (await readingClearness(model, image, next)) >= least ? next : null;
@@ -103,10 +103,9 @@ async function latticeOf(
   lineJudge: ModelSession | null,
   image: PixelImage,
   beads: BeadLattice,
-  locateAgain: (opts: LocateOptions) => Promise<Located>,
+  locateAgain: LocateAgain,
 ): Promise<GridGeometry> {
-  const { pitchX, pitchY, originX, originY } = beads;
-  const again = await locateAgain({ forceGeom: [pitchX, pitchY, originX, originY] });
+  const again = await locateAgain({ lines: beads });
   if (!isLattice(again)) return beadToLoc(ctx, lineJudge, image, beads);
   return ctx.setting('BEAD_ETOP') ? withTopRow(again, beads) : again;
 }

@@ -40,13 +40,9 @@ test.each([
   ['whole cells stay', { RULER_ARB: '1' }, CELL, 0.2, CELL],
 ])('by the print above and below a grid, %s', async (_, env, pitch, sure, expected) => {
   const ctx = testContext(env);
-  ctx.run.gridArb = { X: sure, Y: 0.9 };
+  ctx.run.pitchLeads = { X: sure, Y: 0.9 };
   const loc = { originX: 0, originY: 40, cols: 20, rows: 16, pitchX: pitch, pitchY: CELL };
-  const locateAgain = async ({ forceGeom: [pitchX, pitchY] = [0, 0] }: LocateOptions) => ({
-    ...loc,
-    pitchX,
-    pitchY,
-  });
+  const locateAgain = async ({ lines }: LocateOptions) => ({ ...loc, ...lines });
   const { pitchX, pitchY } = await settlePitch(ctx, sessions, numbered, loc, locateAgain);
   expect([Math.round(pitchX), pitchY]).toEqual([expected, CELL]);
 });
@@ -56,8 +52,8 @@ test('a title tells that each cell was cut in four, how many there are, and that
   const { cols, rows, pitchX, pitchY, originY } = truth.lattice;
   const halved = { ...truth.lattice, cols: 2 * cols, rows: 2 * rows, pitchX: pitchX / 2, pitchY: pitchY / 2 };
   // Told a pitch, it takes the title for cells.
-  const locateAgain = async ({ forceGeom }: LocateOptions) =>
-    forceGeom?.[0] === pitchX ? { ...truth.lattice, rows: rows + 9, originY: originY % pitchY } : null;
+  const locateAgain = async ({ lines }: LocateOptions) =>
+    lines?.pitchX === pitchX ? { ...truth.lattice, rows: rows + 9, originY: originY % pitchY } : null;
   const settle = (env: Record<string, string>) =>
     settlePitch(testContext(env), sessions, picture, halved, locateAgain);
   const settled = await settle({ TITLE_META: '1' });

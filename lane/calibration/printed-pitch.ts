@@ -1,13 +1,11 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { pitchLead } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import { isLattice, type Located } from '../geometry/lattice.ts';
+import { isLattice } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import type { LocateOptions } from '../lattice/final-checks.ts';
+import type { LocateAgain } from '../lattice/final-checks.ts';
 import { rulerBandArb } from '../rulers/pitch-evidence.ts';
 import { titleMetaRead } from '../text/title-glyphs.ts';
-
-type LocateAgain = (opts: LocateOptions) => Promise<Located>;
 
 /** Has the lattice found again with another pitch, where rulers or the title prove the first one wrong. */
 export async function settlePitch(
@@ -44,7 +42,7 @@ async function pitchOfRulers(
 ): Promise<GridGeometry | null> {
   const evidence = rulerBandArb(image, loc);
   if (!evidence) return null;
-  const again = await locateAgain({ forceGeom: [evidence.pitchX, evidence.pitchY], _p2x: 1 });
+  const again = await locateAgain({ lines: evidence, corrections: 1 });
   return isLattice(again) ? again : null;
 }
 
@@ -63,7 +61,10 @@ async function pitchOfTitle(
   const across = factor(loc.cols, title.cols);
   const down = factor(loc.rows, title.rows);
   if (across * down === 1) return null;
-  const again = await locateAgain({ forceGeom: [loc.pitchX * across, loc.pitchY * down], _p2x: 1 });
+  const again = await locateAgain({
+    lines: { pitchX: loc.pitchX * across, pitchY: loc.pitchY * down },
+    corrections: 1,
+  });
   if (!isLattice(again) || Math.abs(again.cols - title.cols) > 2) return null;
   const { originY, pitchY } = again;
   const below = title.line[1] + 0.3 * pitchY;

@@ -11,9 +11,9 @@ const chart = decodePNG(readFileSync(new URL('../driver/heart.png', import.meta.
 const lattice = { originX: 40.5, originY: 60.5, pitchX: 22, pitchY: 22, cols: 20, rows: 18 };
 
 /** Finds the chart's place with any pitch, but half a cell off until it is told where lines are. */
-const locateAgain = async ({ forceGeom: [pitchX, pitchY, x, y] = [] }: LocateOptions) => ({
-  originX: x ?? lattice.originX,
-  originY: y ?? lattice.originY + pitchY / 2,
+const locateAgain = async ({ lines: { pitchX, pitchY, ...origin } = lattice }: LocateOptions) => ({
+  originX: origin.originX ?? lattice.originX,
+  originY: origin.originY ?? lattice.originY + pitchY / 2,
   pitchX,
   pitchY,
   cols: Math.round((20 * 22) / pitchX),
@@ -32,7 +32,8 @@ test.each([
 ])('a lattice %s is corrected, since no code can be read', async (_, pitchX, pitchY, off) => {
   const model = await openModel();
   const { originX, originY } = lattice;
-  const wrong = await locateAgain({ forceGeom: [pitchX, pitchY, originX + off, originY + off] });
+  const lines = { pitchX, pitchY, originX: originX + off, originY: originY + off };
+  const wrong = await locateAgain({ lines });
   const found = await findReadable(model, chart, wrong, locateAgain);
   expect(found).toMatchObject({ pitchX: 22, pitchY: 22, cols: 20, rows: 18 });
   expect(Math.abs((found?.originY ?? 0) - lattice.originY)).toBeLessThan(4);

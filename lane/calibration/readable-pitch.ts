@@ -1,8 +1,8 @@
 import type { ModelSession } from '../core/sessions.ts';
-import { isLattice, isSquare, type Located } from '../geometry/lattice.ts';
+import { isLattice, isSquare } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { liesOnLines } from '../lattice/edges/on-lines.ts';
-import type { LocateOptions } from '../lattice/final-checks.ts';
+import type { KnownLines, LocateAgain, LocateOptions } from '../lattice/final-checks.ts';
 import { settleOnCodes } from './calibrate.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
@@ -27,7 +27,7 @@ export async function findReadable(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,
-  locateAgain: (opts: LocateOptions) => Promise<Located>,
+  locateAgain: LocateAgain,
   other: readonly LocateOptions[] = [],
 ): Promise<GridGeometry | null> {
   const now = await readingClearness(model, image, loc);
@@ -49,7 +49,7 @@ export async function findReadable(
     const clear = await readingClearness(model, image, coarse);
     if (clear > clearest) [best, clearest] = [coarse, clear];
   }
-  const likely = likelyLattices(loc).map((forceGeom) => ({ forceGeom, _p2x: 2 }));
+  const likely = likelyLines(loc).map((lines) => ({ lines, corrections: 2 }));
   for (const opts of [...other, ...likely]) {
     const found = await locateAgain(opts);
     if (!isLattice(found)) continue;
@@ -60,8 +60,7 @@ export async function findReadable(
     if (clear > clearest) [best, clearest] = [onCodes, clear];
   }
   if (!best) return null;
-  const { pitchX, pitchY, originX, originY } = best;
-  const again = await locateAgain({ forceGeom: [pitchX, pitchY, originX, originY], _p2x: 2 });
+  const again = await locateAgain({ lines: best, corrections: 2 });
   return isLattice(again) ? again : best;
 }
 
@@ -89,12 +88,12 @@ const joined = (loc: GridGeometry, across: number, down: number): GridGeometry =
  * Cells are square: where they aren't, one axis is wrong, and the other one may be halved. Else both may lie half a cell
  * off, or be halved, but never doubled: codes that stand in the corners of their cells read well in cells half as large, too.
  */
-function likelyLattices({ pitchX, pitchY, originX, originY }: GridGeometry): number[][] {
+function likelyLines({ pitchX, pitchY, originX, originY }: GridGeometry): KnownLines[] {
   if (Math.max(pitchX, pitchY) < SQUARE * Math.min(pitchX, pitchY)) {
     return [
-      [pitchX, pitchY, originX + pitchX / 2, originY + pitchY / 2],
-      [2 * pitchX, 2 * pitchY],
+      { pitchX, pitchY, originX: originX + pitchX / 2, originY: originY + pitchY / 2 },
+      { pitchX: 2 * pitchX, pitchY: 2 * pitchY },
     ];
   }
-  return [pitchX, pitchY, 2 * pitchX, 2 * pitchY].map((pitch) => [pitch, pitch]);
+  return [pitchX, pitchY, 2 * pitchX, 2 * pitchY].map((pitch) => ({ pitchX: pitch, pitchY: pitch }));
 }

@@ -9,7 +9,7 @@ export interface DeclaredSize {
 /** What one stage of a run leaves for a later one. Every run gets a fresh record, so two runs never mix. */
 export interface RunState {
   /** Per axis, how clearly the lattice's pitch won; missing where there was nothing to choose between. */
-  gridArb: { X?: number; Y?: number };
+  pitchLeads: { X?: number; Y?: number };
   /** What the chart's title declares of it, where that had to be read. */
   title: DeclaredSize | null;
   /** How many beads it counts; most titles say that, also without a size. */
@@ -22,14 +22,14 @@ export interface RunState {
 const UNRIVALLED = 9;
 
 /** How clearly a lattice's pitch won on the axis where it did so less. */
-export const pitchLead = ({ gridArb: { X = UNRIVALLED, Y = UNRIVALLED } }: RunState): number =>
+export const pitchLead = ({ pitchLeads: { X = UNRIVALLED, Y = UNRIVALLED } }: RunState): number =>
   Math.min(X, Y);
 
 /** The same where a pitch without a rival counts as unsure: on a photograph that is most often a frame or a stripe. */
-export const leastLead = ({ gridArb: { X = 0, Y = 0 } }: RunState): number => Math.min(X, Y);
+export const leastLead = ({ pitchLeads: { X = 0, Y = 0 } }: RunState): number => Math.min(X, Y);
 
 export const createRunState = (): RunState => ({
-  gridArb: {},
+  pitchLeads: {},
   title: null,
   titleBeads: null,
   qtyRegion: null,

@@ -45,7 +45,7 @@ export async function findInParts(
       for (const axis of ['X', 'Y'] as const) {
         const run = forNewRun(ctx);
         const lattice = await gridnetAxis(run, models, scanAxis(part, axis), axis);
-        const lead = run.run.gridArb[axis];
+        const lead = run.run.pitchLeads[axis];
         if (lattice && lead) seen[axis].push({ part, start: starts[axis], lattice, lead });
       }
     }

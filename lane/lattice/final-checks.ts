@@ -1,6 +1,6 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import type { AxisCells } from '../geometry/axis.ts';
+import type { AxisCells, AxisLattice, PerAxis } from '../geometry/axis.ts';
 import { geometryOf, gridOf, isLattice, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { phaseDistance } from '../math/numeric.ts';
@@ -9,16 +9,22 @@ import { rulerGeoFix } from '../rulers/ruler-bands.ts';
 import { cutsCodes } from './edges/printed-codes.ts';
 import { pitch2xGuard } from './half-pitch.ts';
 
+/** How far apart a lattice's lines are; without an origin they lie wherever the picture shows edges so far apart. */
+export type KnownLines = Pick<GridGeometry, 'pitchX' | 'pitchY'> &
+  Partial<Pick<GridGeometry, 'originX' | 'originY'>>;
+
 export interface LocateOptions {
-  /** Pitches, and perhaps phases, to use in place of the measured ones: [X, Y] or [X, Y, phase X, phase Y]. */
-  forceGeom?: readonly number[];
-  /** How often the search has already started again with a doubled pitch. */
-  _p2x?: number;
+  /** Lines to look for cells between, in place of those that the models find. */
+  lines?: KnownLines;
+  /** How often the pitch was corrected so far. After the second time it stays. */
+  corrections?: number;
   /** Look closer at small cells. */
-  fstepAdaptive?: boolean;
+  isClose?: boolean;
   /** The same picture as `softened`: of a photograph, the better one to look for lines on. */
   soft?: PixelImage;
 }
+
+export type LocateAgain = (opts: LocateOptions) => Promise<Located>;
 
 /** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */
 export async function checkLattice(
@@ -27,10 +33,10 @@ export async function checkLattice(
   image: PixelImage,
   loc: GridGeometry,
   opts: LocateOptions,
-  locateAgain: (opts: LocateOptions) => Promise<Located>,
+  locateAgain: LocateAgain,
 ): Promise<GridGeometry> {
   const { setting } = ctx;
-  const depth = opts._p2x ?? 0;
+  const { lines, corrections = 0 } = opts;
   const attempt = async <Answer>(tag: string, check: () => Answer): Promise<Awaited<Answer> | null> => {
     try {
       const answer = await check();
@@ -46,15 +52,14 @@ export async function checkLattice(
   const cutsCodesOf = async (next: GridGeometry) =>
     sessions.cell !== undefined && (await cutsCodes(sessions.cell, image, loc, next));
 
-  if (setting('GRID_PITCH2X') && !loc.isSure && depth < 2 && (!opts.forceGeom || depth > 0)) {
+  if (setting('GRID_PITCH2X') && !loc.isSure && corrections < 2 && (!lines || corrections > 0)) {
     const corrected = await attempt('PITCH2X', () => {
-      const axes = pitch2xGuard(image, loc);
-      const forceGeom = axes && [axes.X[0], axes.Y[0], axes.X[1], axes.Y[1]];
-      return forceGeom && locateAgain({ ...opts, forceGeom, _p2x: depth + 1 });
+      const doubled = pitch2xGuard(image, loc);
+      return doubled && locateAgain({ ...opts, lines: linesOf(doubled), corrections: corrections + 1 });
     });
     if (isLattice(corrected) && !(await cutsCodesOf(corrected))) return corrected;
   }
-  if (opts.forceGeom || depth > 0) return loc;
+  if (lines || corrections > 0) return loc;
 
   if (setting('RULER_GEOFIX')) {
     const measured = await attempt('RULERGEO', async () => {
@@ -71,6 +76,13 @@ export async function checkLattice(
   }
   return loc;
 }
+
+const linesOf = ({ X: [pitchX, originX], Y: [pitchY, originY] }: PerAxis<AxisLattice>): KnownLines => ({
+  pitchX,
+  pitchY,
+  originX,
+  originY,
+});
 
 /** Takes over each axis on which printed numbers contradict the lattice and are credible; null if none does. */
 export function adoptPrinted(

@@ -12,6 +12,7 @@ import {
 import type { PixelImage } from '../image/types.ts';
 import { bestPhaseOn, fold } from '../math/numeric.ts';
 import { isPlainCell, measureBorders } from './borders.ts';
+import type { KnownLines } from './final-checks.ts';
 import { projection, resampleZ, SAMPLES } from './profiles.ts';
 import type { AxisScan } from './scan.ts';
 import { edgesAlong } from './unlined/bead-edges.ts';
@@ -28,18 +29,16 @@ function phaseFinder({ luma, w, h }: AxisScan, axis: Axis) {
 
 type PhaseFinder = ReturnType<typeof phaseFinder>;
 
-/** Two pitches, perhaps with two phases, in place of what the axis models found. */
-export function forceAxes(
+/** The axes of lines that are known, in place of what the axis models found. */
+export function axesOf(
+  { pitchX, pitchY, originX, originY }: KnownLines,
   scans: PerAxis<AxisScan>,
   found: PerAxis<AxisLattice>,
-  forced: readonly number[],
 ): PerAxis<AxisLattice> {
-  const [pitchX, pitchY, phaseX, phaseY] = forced;
   if (!(pitchX > 0 && pitchY > 0)) return found;
-  if (forced.length >= 4) return { X: [pitchX, phaseX], Y: [pitchY, phaseY] };
   return {
-    X: [pitchX, phaseFinder(scans.X, 'X')(pitchX).phase],
-    Y: [pitchY, phaseFinder(scans.Y, 'Y')(pitchY).phase],
+    X: [pitchX, originX ?? phaseFinder(scans.X, 'X')(pitchX).phase],
+    Y: [pitchY, originY ?? phaseFinder(scans.Y, 'Y')(pitchY).phase],
   };
 }
 
@@ -91,7 +90,7 @@ export function rescueStrip(
     flat && ratio && ratio <= WIDEST ? hasEveryLine(flat, coverPicture(ctx, flat, found), axis, ratio) : null;
   const isWhole = areLined(small, axes) === true;
   // Without lines, print shows the smaller pitch as often as the bigger one.
-  const isClearer = (ctx.run.gridArb[small] ?? 0) > (ctx.run.gridArb[big] ?? 0);
+  const isClearer = (ctx.run.pitchLeads[small] ?? 0) > (ctx.run.pitchLeads[big] ?? 0);
   const coarser =
     isWhole || isClearer ? null : coarserLattice(phaseFinder(scans[small], small), pitchBig, pitchSmall);
   const finer = coarser ? null : finerLattice(ctx, phaseFinder(scans[big], big), pitchBig, pitchSmall);

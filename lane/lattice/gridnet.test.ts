@@ -17,7 +17,7 @@ const search = async (marksNow: Float32Array, marksOld: Float32Array, luma = str
   const ctx = testContext(env);
   const models = { grid: answering({ prof: marksNow }), gridOld: answering({ prof: marksOld }) };
   const found = await gridnetAxis(ctx, models, { luma, w: SAMPLES, h: 8 }, 'X');
-  return { found, arb: ctx.run.gridArb.X };
+  return { found, arb: ctx.run.pitchLeads.X };
 };
 const near = (pitch: number, phase: number) => [expect.closeTo(pitch, 1), expect.closeTo(phase, 0)];
 const NOTHING = marks(20, 0, 0, 0, -7);

@@ -75,7 +75,7 @@ export async function gridnetAxis(
     const [{ score, members }] = clusters;
     alignOldChain(members, scale);
     winner = bestOnLines(members, [prof, profOld]);
-    ctx.run.gridArb[axis] = score;
+    ctx.run.pitchLeads[axis] = score;
     trace(ctx, 'V2ARB', () => `${axis} ${winner.source} of ${JSON.stringify(clusters)}`);
   }
   return [winner.pitch * scale, winner.phase * scale];

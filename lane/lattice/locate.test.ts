@@ -148,8 +148,9 @@ test('given pitches replace the measured ones, their phases are found in the pic
     originX: expect.closeTo(START + 0.5, 0),
     originY: expect.closeTo(START + 0.5, 0),
   };
-  expect(await find(23, { forceGeom: [CELL, CELL] })).toMatchObject(expected);
-  expect(await find(23, { forceGeom: [CELL, CELL, START + 10 * CELL, START] })).toMatchObject(expected);
+  expect(await find(23, { lines: { pitchX: CELL, pitchY: CELL } })).toMatchObject(expected);
+  const lines = { pitchX: CELL, pitchY: CELL, originX: START + 10 * CELL, originY: START };
+  expect(await find(23, { lines })).toMatchObject(expected);
 });
 
 const found = { cols: 20, rows: 20, pitchX: CELL, pitchY: CELL, originX: START, originY: START };

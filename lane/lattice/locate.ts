@@ -16,8 +16,8 @@ import { findInParts } from './clearest-part.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
 import { settleEdges } from './edges/settle-edges.ts';
-import { checkLattice, type LocateOptions } from './final-checks.ts';
-import { coverPicture, followClearAxis, forceAxes, rescueStrip } from './full-lattice.ts';
+import { checkLattice, type KnownLines, type LocateOptions } from './final-checks.ts';
+import { axesOf, coverPicture, followClearAxis, rescueStrip } from './full-lattice.ts';
 import { exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { type JudgedCells, judgeCells } from './judge-cells.ts';
@@ -67,7 +67,7 @@ export async function locate(
   const { soft = image } = opts;
   const scans = { X: scanAxis(soft, 'X'), Y: scanAxis(soft, 'Y') };
   const view = { ctx, sessions, image, soft, scans };
-  const found = await findAxes(view, opts.forceGeom !== undefined);
+  const found = await findAxes(view, opts.lines !== undefined);
   return found && locateOn({ ...view, ...found }, opts);
 }
 
@@ -83,7 +83,7 @@ async function findAxes(view: View, isForced: boolean): Promise<Pick<Search, 'ax
     const byBeads = isUnsure ? findByBeads(image) : null;
     trace(ctx, 'BEADS', () => JSON.stringify(byBeads));
     if (byBeads) return { axes: byBeads, isFitted: true };
-    const axes = followClearAxis(scans, { X, Y }, ctx.run.gridArb);
+    const axes = followClearAxis(scans, { X, Y }, ctx.run.pitchLeads);
     return axes && { axes };
   }
   const isUnsure = !isForced && (!both || leastLead(ctx.run) < UNSURE_PITCH);
@@ -102,14 +102,14 @@ const isSquarer = (one: PerAxis<AxisLattice>, other: PerAxis<AxisLattice>): bool
 
 async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   const { ctx, image } = search;
-  const forced = opts.forceGeom ?? ctx.setting('LOC_FORCE_GEOM');
-  const whole = coverWhole(search, forced, opts);
+  const known = opts.lines ?? linesFrom(ctx.setting('LOC_FORCE_GEOM'));
+  const whole = coverWhole(search, known, opts);
   if (ctx.setting('GRIDCROP_EXPORT') && Math.max(whole.X.count, whole.Y.count) <= EXPORT_MAX) {
     await exportCells(ctx, image, whole).catch(() => {});
   }
-  const judged = await judgeCells(search, whole, opts.fstepAdaptive);
+  const judged = await judgeCells(search, whole, opts.isClose);
   if (!judged || 'tooLarge' in judged) return judged;
-  const { onLines, onBeads } = refit(search, judged, forced.length > 0);
+  const { onLines, onBeads } = refit(search, judged, known !== null);
   if (!isNear(onLines, onBeads, judged.maskBox)) {
     const fitted = { X: phaseOf(onBeads.X), Y: phaseOf(onBeads.Y) };
     return locateOn({ ...search, axes: fitted, isFitted: true }, opts);
@@ -117,18 +117,24 @@ async function locateOn(search: Search, opts: LocateOptions): Promise<Located> {
   return endChart(search, { ...judged, lattice: onBeads }, opts);
 }
 
-/** The axes found, or those given, as a lattice over the whole picture. */
-function coverWhole(search: Search, forced: readonly number[], opts: LocateOptions): Lattice {
+/** Lines as a row of numbers tells them: two pitches, perhaps with two origins. */
+export function linesFrom([pitchX, pitchY, originX, originY]: readonly number[]): KnownLines | null {
+  if (pitchX === undefined) return null;
+  return { pitchX, pitchY, ...(originY !== undefined && { originX, originY }) };
+}
+
+/** The axes found, or those of known lines, as a lattice over the whole picture. */
+function coverWhole(search: Search, known: KnownLines | null, opts: LocateOptions): Lattice {
   const { ctx, image, scans } = search;
-  if (forced.length) trace(ctx, 'LOC_FORCE', () => forced.join());
-  const axes = forceAxes(scans, search.axes, forced);
-  const mayBeStrip = !ctx.setting('STRIP_RESCUE_OFF') && !opts._p2x;
+  if (known) trace(ctx, 'LOC_FORCE', () => JSON.stringify(known));
+  const axes = known ? axesOf(known, scans, search.axes) : search.axes;
+  const mayBeStrip = !ctx.setting('STRIP_RESCUE_OFF') && !opts.corrections;
   const covering = coverPicture(
     ctx,
     image,
     mayBeStrip ? rescueStrip(ctx, isFlat(search) ? image : null, scans, axes) : axes,
   );
-  const mayBeBeside = isFlat(search) && !forced.length && !search.isFitted;
+  const mayBeBeside = isFlat(search) && !known && !search.isFitted;
   return mayBeBeside ? coverPicture(ctx, image, movedOntoLines(image, covering)) : covering;
 }
 

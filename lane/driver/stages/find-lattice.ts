@@ -105,9 +105,9 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
 function locateNear(
   ctx: EngineContext,
   { sessions, picture }: Pick<RecognitionRun, 'sessions' | 'picture'>,
-  { pitchX, pitchY, originX, originY }: GridGeometry,
+  lines: GridGeometry,
 ): Promise<Located> {
-  return locatorOf(ctx, sessions, picture)({ forceGeom: [pitchX, pitchY, originX, originY] });
+  return locatorOf(ctx, sessions, picture)({ lines });
 }
 
 /** On a photographed screen its own dots would pass for lines, and hide the chart's. */
@@ -131,7 +131,7 @@ async function findOnPicture(
   grid.beadRescued = rescued !== null;
   if (rescued) return rescued;
   if (ctx.setting('FS_RETRY_OFF') || !isLattice(loc) || !isCollapsed(loc)) return loc;
-  const retried = await locateWith({ fstepAdaptive: true });
+  const retried = await locateWith({ isClose: true });
   return isLattice(retried) && !isCollapsed(retried) ? retried : loc;
 }
 
