@@ -1,4 +1,5 @@
 import { CELL } from '../cells/patch.ts';
+import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { CellPatch } from '../image/types.ts';
 
 const GLYPH = 20;
@@ -16,27 +17,27 @@ export function centred(w: number, h: number, scale: number, cell = CELL) {
   return { width, height, left: (cell - width) >> 1, top: (cell - height) >> 1 };
 }
 
-/** A window of an ink mask as a glyph cell: its longer side 20 pixels, centred, grey where ink covers a pixel partly. */
-export function mkCell(
-  cx0: number,
-  cy0: number,
-  cw2: number,
-  ch2: number,
-  maskInk: ArrayLike<number>,
-  mw: number,
-): CellPatch {
+/** Printed pixels, row by row, 1 for ink, or less where it is pale. */
+interface SoftInk {
+  ink: ArrayLike<number>;
+  w: number;
+}
+
+/** A part of some print as the models know single glyphs: 20 pixels long, centred, grey where ink covers a pixel partly. */
+export function glyphCell({ ink: print, w }: SoftInk, glyph: PixelBox): CellPatch {
   const cell = whiteCell();
-  const scale = GLYPH / Math.max(cw2, ch2);
-  const { width, height, left, top } = centred(cw2, ch2, scale);
+  const size = boxSize(glyph);
+  const scale = GLYPH / Math.max(size.w, size.h);
+  const { width, height, left, top } = centred(size.w, size.h, scale);
   for (let ty = 0; ty < height; ty++) {
     const y0 = Math.floor(ty / scale);
-    const y1 = Math.min(ch2, Math.ceil((ty + 1) / scale));
+    const y1 = Math.min(size.h, Math.ceil((ty + 1) / scale));
     for (let tx = 0; tx < width; tx++) {
       const x0 = Math.floor(tx / scale);
-      const x1 = Math.min(cw2, Math.ceil((tx + 1) / scale));
+      const x1 = Math.min(size.w, Math.ceil((tx + 1) / scale));
       let ink = 0;
       for (let y = y0; y < y1; y++) {
-        for (let x = x0; x < x1; x++) ink += maskInk[(cy0 + y) * mw + cx0 + x];
+        for (let x = x0; x < x1; x++) ink += print[(glyph.y0 + y) * w + glyph.x0 + x];
       }
       const area = (y1 - y0) * (x1 - x0);
       const grey = area > 0 ? Math.round(255 * (1 - ink / area)) : 255;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import { badgeCodeCell } from './badge.ts';
-import { mkCell } from './glyph-cell.ts';
+import { glyphCell } from './glyph-cell.ts';
 import { sessHiRun } from './hi64.ts';
 import { inkComponents, maxLineRun, otsuT, purgeWatermark } from './ink.ts';
 
@@ -22,10 +22,12 @@ function drawn(cell: Uint8Array | null) {
 const mask = (...rows: string[]) => Uint8Array.from(rows.join(''), (c) => Number(c === '#'));
 
 test('a glyph fills 20 pixels, centred, grey where ink covers a pixel partly', () => {
-  expect(drawn(mkCell(0, 0, 1, 1, [1], 1))).toEqual({ x: [6, 25], y: [6, 25], levels: [0] });
+  const cellOf = (w: number, h: number, ink: ArrayLike<number>) =>
+    drawn(glyphCell({ ink, w }, { x0: 0, x1: w - 1, y0: 0, y1: h - 1 }));
+  expect(cellOf(1, 1, [1])).toEqual({ x: [6, 25], y: [6, 25], levels: [0] });
   const striped = Uint8Array.from({ length: 400 }, (_, i) => Math.floor(i / 40) % 2);
-  expect(drawn(mkCell(0, 0, 40, 10, striped, 40))).toEqual({ x: [6, 25], y: [13, 17], levels: [128] });
-  expect(drawn(mkCell(0, 0, 3, 7, new Uint8Array(21).fill(1), 3))).toEqual({
+  expect(cellOf(40, 10, striped)).toEqual({ x: [6, 25], y: [13, 17], levels: [128] });
+  expect(cellOf(3, 7, new Uint8Array(21).fill(1))).toEqual({
     x: [11, 19],
     y: [6, 25],
     levels: [0],

@@ -1,7 +1,7 @@
 import { createCanvas } from '@napi-rs/canvas';
 import type { Rgb } from '../../lane/colour/lab.ts';
 import { rocrMkCell32 } from '../../lane/glyph/digits.ts';
-import { mkCell } from '../../lane/glyph/glyph-cell.ts';
+import { glyphCell } from '../../lane/glyph/glyph-cell.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
 import { type GlyphRun, rocrGlyphsIn } from '../../lane/rulers/glyphs.ts';
 import { BEADS, css, grey, lumaOf, mix, WHITE } from '../charts/colours.ts';
@@ -93,9 +93,7 @@ await stream((random, faces) => {
     const label = labelOf(run, zoom, characters);
     if (!label || run.furthest - run.nearest < 5) continue;
     const box = { x0: run.first, x1: run.last, y0: run.nearest, y1: run.furthest };
-    const patch = soft
-      ? mkCell(box.x0, box.y0, box.x1 - box.x0 + 1, box.y1 - box.y0 + 1, print.ink, print.w)
-      : rocrMkCell32(box, print);
+    const patch = soft ? glyphCell(print, box) : rocrMkCell32(box, print);
     cells.push([patch, label]);
   }
   return cells.map(([patch, label]) => cellRecord(patch, label));

@@ -1,5 +1,5 @@
 import { cutDigits } from '../../glyph/cut-digits.ts';
-import { mkCell } from '../../glyph/glyph-cell.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
@@ -41,8 +41,5 @@ export function barDigits(image: PixelImage, box: PixelBox): CellPatch[] | null 
     boxSize(digit).w > Math.max(4, MERGED * width) ? cutDigits(mask, digit, Math.max(2, width), 2) : [digit],
   );
   if (!pieces.length || pieces.length > DIGITS) return null;
-  return pieces.map((piece) => {
-    const size = boxSize(piece);
-    return mkCell(piece.x0, piece.y0, size.w, size.h, mask.ink, w);
-  });
+  return pieces.map((piece) => glyphCell(mask, piece));
 }

@@ -39,7 +39,7 @@ export async function readMarks(model: ModelSession, cells: readonly CellPatch[]
 }
 
 /** Print as the models know single glyphs: pure black, as large as `width` × 24 pixels and `most` times its size allow. */
-export function glyphCell({ ink, w }: InkMask, glyph: PixelBox, width: number, most: number): CellPatch {
+export function blackGlyph({ ink, w }: InkMask, glyph: PixelBox, width: number, most: number): CellPatch {
   const size = boxSize(glyph);
   const drawn = centred(size.w, size.h, Math.min(24 / size.h, width / size.w, most));
   const cell = whiteCell();

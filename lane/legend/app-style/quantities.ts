@@ -15,7 +15,7 @@ import { qtyWinInLegendQ } from '../quantity-window.ts';
 import { byLeft } from '../scan/state.ts';
 import { barDigits } from './bar-digits.ts';
 import { rowsOf } from './blocks.ts';
-import { glyphCell, type Mark, readMarks } from './marks.ts';
+import { blackGlyph, type Mark, readMarks } from './marks.ts';
 import type { AppBlock, AppPage } from './page.ts';
 import { isCodeLetter, isCross, isStroke } from './shapes.ts';
 import { clearPrint, levelsIn, within } from './window.ts';
@@ -103,7 +103,7 @@ async function readNumber(model: ModelSession, print: PrintedNumber): Promise<nu
 }
 
 const cellsOf = ({ mask, pieces }: Print): CellPatch[] =>
-  pieces.map((piece) => glyphCell(mask, piece, 20, 6));
+  pieces.map((piece) => blackGlyph(mask, piece, 20, 6));
 
 function printIn({ ctx, page }: QuantitySearch, box: PixelBox): InkMask | null {
   const { w, h } = boxSize(box);

@@ -13,7 +13,7 @@ import { findBars } from './bars.ts';
 import { findBlocks, rowsOf } from './blocks.ts';
 import { wordsOn, wordsUnder } from './glyphs.ts';
 import { countInGrid, type ReadBlock } from './grid-quantities.ts';
-import { glyphCell, type Mark, readMarks } from './marks.ts';
+import { blackGlyph, type Mark, readMarks } from './marks.ts';
 import { withAlikeFields, withGreyBlocks, withoutQuantityRows, withPaleBlocks } from './more-blocks.ts';
 import { type AppBlock, type AppPage, BIG_HEIGHT, bigWidth, isBig, keyPage } from './page.ts';
 import { findQuantity, hasPrint, type QuantityPlace } from './quantities.ts';
@@ -203,7 +203,7 @@ export function linesOf(page: AppPage, blocks: readonly AppBlock[]): Line[] {
     .flatMap(({ items }) => items.filter((block) => isUsual(block) || (!areBig && items.length >= MIN_KEYS)))
     .flatMap((block) => {
       const words = hasPrint(page, block) ? wordsOn(page, block) : wordsUnder(page, block, blocks);
-      const cells = words.map((word) => word.map((glyph) => glyphCell(glyph.mask, glyph, 26, 3)));
+      const cells = words.map((word) => word.map((glyph) => blackGlyph(glyph.mask, glyph, 26, 3)));
       return cells.length ? [{ block, words: cells }] : [];
     });
 }

@@ -11,8 +11,8 @@ import { LETTERS, normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { mkCell } from '../../glyph/glyph-cell.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
+import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { nearestBead, SAME_BEAD } from './body.ts';
 import { withoutBrackets } from './capsule-digits.ts';
@@ -131,14 +131,9 @@ async function readCodes(
 }
 
 function codeCell({ words: [code], mask }: PrintedChip): CellPatch | null {
-  const box = {
-    x0: Math.min(...code.map(({ x0 }) => x0)),
-    x1: Math.max(...code.map(({ x1 }) => x1)),
-    y0: Math.min(...code.map(({ y0 }) => y0)),
-    y1: Math.max(...code.map(({ y1 }) => y1)),
-  };
+  const box = unite(code);
   const { w, h } = boxSize(box);
-  return w > 60 || w < 5 || h > mask.h - 2 ? null : mkCell(box.x0, box.y0, w, h, mask.ink, mask.w);
+  return w > 60 || w < 5 || h > mask.h - 2 ? null : glyphCell(mask, box);
 }
 
 /** The digits behind the code, or else those on the paper up to the next chip. */
@@ -155,10 +150,7 @@ function quantityCells(
     .filter((part) => boxSize(part).h >= 5 && part.pts.length >= 4);
   const trailing = knowsCodes ? withoutBrackets(behind) : [];
   if (trailing.length && trailing.length <= MOST_DIGITS) {
-    return trailing.map((part) => {
-      const { w, h } = boxSize(part);
-      return mkCell(part.x0, part.y0, w, h, mask.ink, mask.w);
-    });
+    return trailing.map((part) => glyphCell(mask, part));
   }
   const end = at + 1 < chips.length ? chips[at + 1][0] - 1 : Math.min(image.w - 1, box.x1 + LAST_GAP);
   const gap: PixelBox = { x0: box.x1 + 1, x1: end, y0: by0, y1: by1 };

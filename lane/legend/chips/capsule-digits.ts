@@ -1,7 +1,7 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cutDigits } from '../../glyph/cut-digits.ts';
-import { mkCell } from '../../glyph/glyph-cell.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkComponent, type InkMask, inkByLevel, inkComponents } from '../../glyph/ink.ts';
 import { minorityInk, partLevels } from '../../glyph/minority-ink.ts';
 import { luma601, lumaIn } from '../../image/luma.ts';
@@ -59,7 +59,7 @@ export function cutCapsuleDigits(
   const most = strays.reduce((high, stray) => Math.max(high, stray), 1);
   const strength = strays.map((stray) => stray / most);
   return pieces.map(({ piece, isCut }) => ({
-    cell: mkCell(piece.x0, piece.y0, widthOf(piece), heightOf(piece), strength, w),
+    cell: glyphCell({ ink: strength, w }, piece),
     isCut,
   }));
 }

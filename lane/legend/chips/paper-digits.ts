@@ -1,5 +1,5 @@
 import { cutDigits } from '../../glyph/cut-digits.ts';
-import { mkCell } from '../../glyph/glyph-cell.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkMask, inkComponents } from '../../glyph/ink.ts';
 import { partLevels } from '../../glyph/minority-ink.ts';
 import { lumaIn } from '../../image/luma.ts';
@@ -55,7 +55,5 @@ export function findPaperDigits(image: PixelImage, window: PixelBox): PaperPrint
 }
 
 /** One digit as the digit models know it. */
-export function digitCellOf({ strength, w }: PaperPrint, digit: PixelBox): CellPatch {
-  const size = boxSize(digit);
-  return mkCell(digit.x0, digit.y0, size.w, size.h, strength, w);
-}
+export const digitCellOf = ({ strength, w }: PaperPrint, digit: PixelBox): CellPatch =>
+  glyphCell({ ink: strength, w }, digit);

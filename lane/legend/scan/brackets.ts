@@ -3,7 +3,7 @@ import { bestClass, NUMBER_CLASSES } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { mkCell } from '../../glyph/glyph-cell.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkComponent, inkComponents, otsuT } from '../../glyph/ink.ts';
 import { luma601 } from '../../image/luma.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
@@ -78,10 +78,7 @@ function bracketedDigits(
   const digits = between && cutDigits(keepAligned(between.glyphs), ink, w);
   if (!digits) return null;
   const soft = softInk(capsule, ink);
-  const cells = digits.map((digit) => {
-    const size = boxSize(digit);
-    return mkCell(digit.x0, digit.y0, size.w, size.h, soft, w);
-  });
+  const cells = digits.map((digit) => glyphCell({ ink: soft, w }, digit));
   return { cells, rescued: between.rescued };
 }
 

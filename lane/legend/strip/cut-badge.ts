@@ -1,21 +1,12 @@
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkComponent, type InkMask, inkByLevel, inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { bodyColour } from '../chips/body.ts';
 import { takeInTraces } from '../print.ts';
 import type { PrintParts, StripItem } from './item.ts';
-import {
-  fitsCode,
-  glyphCell,
-  isAtLeast,
-  joinWords,
-  levelsIn,
-  moved,
-  partAtBracket,
-  unite,
-  withoutBrackets,
-} from './pieces.ts';
+import { fitsCode, isAtLeast, joinWords, levelsIn, moved, partAtBracket, withoutBrackets } from './pieces.ts';
 import type { StripImage } from './strip-image.ts';
 
 /** So far a badge's rounded rim reaches into it. */

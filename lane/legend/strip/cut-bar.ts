@@ -1,22 +1,21 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { cutDigits } from '../../glyph/cut-digits.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkComponent, type InkMask, inkByLevel, inkComponents } from '../../glyph/ink.ts';
 import { type LevelSides, minorityInk } from '../../glyph/minority-ink.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { PrintParts, StripItem } from './item.ts';
 import {
   fitsCode,
   fromLeft,
-  glyphCell,
   isAtLeast,
   joinWords,
   levelsIn,
   moved,
   stretchesOf,
-  unite,
   withoutBrackets,
 } from './pieces.ts';
 import type { StripImage } from './strip-image.ts';

@@ -1,7 +1,5 @@
-import { mkCell } from '../../glyph/glyph-cell.ts';
-import type { InkComponent, InkMask } from '../../glyph/ink.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
-import type { CellPatch } from '../../image/types.ts';
+import type { InkComponent } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { StripImage } from './strip-image.ts';
 
@@ -13,24 +11,12 @@ export const fitsCode = (box: PixelBox, narrowest: number): boolean => {
   return w >= narrowest && w <= LARGEST.w && h <= LARGEST.h;
 };
 
-export const unite = (boxes: readonly PixelBox[]): PixelBox => ({
-  x0: Math.min(...boxes.map(({ x0 }) => x0)),
-  x1: Math.max(...boxes.map(({ x1 }) => x1)),
-  y0: Math.min(...boxes.map(({ y0 }) => y0)),
-  y1: Math.max(...boxes.map(({ y1 }) => y1)),
-});
-
 export const moved = (box: PixelBox, dx: number, dy: number): PixelBox => ({
   x0: box.x0 + dx,
   x1: box.x1 + dx,
   y0: box.y0 + dy,
   y1: box.y1 + dy,
 });
-
-export function glyphCell({ ink, w }: InkMask, box: PixelBox): CellPatch {
-  const size = boxSize(box);
-  return mkCell(box.x0, box.y0, size.w, size.h, ink, w);
-}
 
 /** The brightness of a strip's pixels inside a box, row by row. */
 export function levelsIn({ brightness, w }: StripImage, { x0, x1, y0, y1 }: PixelBox): Float32Array {

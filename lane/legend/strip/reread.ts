@@ -1,13 +1,14 @@
 import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import { decodeFile } from '../../image/decode.ts';
-import { boxSize } from '../../image/pixel-box.ts';
+import { boxSize, unite } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch, PixelImage, RgbImage } from '../../image/types.ts';
-import { glyphCell, isAtLeast, levelsIn, unite } from './pieces.ts';
+import { isAtLeast, levelsIn } from './pieces.ts';
 import { codeRead, letterSure, scoresAt } from './read-items.ts';
 import type { StripBar } from './read-strip.ts';
 import { stripImage } from './strip-image.ts';

@@ -1,6 +1,6 @@
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
-import { fromLeft, unite } from './pieces.ts';
+import { fromLeft } from './pieces.ts';
 import { type Run, runLength, runsAbove, type StripImage } from './strip-image.ts';
 
 const DARK = 150;
