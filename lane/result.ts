@@ -13,7 +13,7 @@ export const CORRECTIONS = {
   constrained: 'cdec',
   legendRemap: 'remap',
   inkFix: 'ink',
-  countAlign: 'align',
+  alignWithKey: 'align',
   colorRecount: 'recount',
   phantom: 'phantom',
   xcv: 'carb',

@@ -13,7 +13,7 @@ import { summitBeside } from '../math/fit.ts';
 const SURELY_CHART = 0.65;
 
 /** The lattice of a chart that was found by its beads, laid between them as well as the picture shows. */
-export async function beadToLoc(
+export async function layBetweenBeads(
   ctx: EngineContext,
   lineJudge: ModelSession | null,
   image: PixelImage,

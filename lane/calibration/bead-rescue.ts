@@ -3,10 +3,10 @@ import { pitchLead } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import { isLattice, isSquare, type Located } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { beadLocate } from '../lattice/beads/detect.ts';
+import { findBeadLattice } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import type { LocateAgain } from '../lattice/final-checks.ts';
-import { beadToLoc } from './bead-lattice.ts';
+import { layBetweenBeads } from './bead-lattice.ts';
 import { readingClearness } from './reading-direction.ts';
 
 /** With a wrong pitch hardly a code can be read. To look for all beads takes long. */
@@ -33,7 +33,7 @@ export async function rescueByBeads(
 ): Promise<GridGeometry | null> {
   if (!ctx.setting('BEAD_GRID') || !sessions.bcdet || !isSuspect(ctx, found)) return null;
   if (isLattice(found) && (await readingClearness(sessions.cell, image, found)) >= READABLE) return null;
-  const beads = await beadLocate(ctx, sessions.bcdet, image).catch((error) => {
+  const beads = await findBeadLattice(ctx, sessions.bcdet, image).catch((error) => {
     trace(ctx, 'BEAD', () => `err ${error}`);
     return null;
   });
@@ -106,7 +106,7 @@ async function latticeOf(
   locateAgain: LocateAgain,
 ): Promise<GridGeometry> {
   const again = await locateAgain({ lines: beads });
-  if (!isLattice(again)) return beadToLoc(ctx, lineJudge, image, beads);
+  if (!isLattice(again)) return layBetweenBeads(ctx, lineJudge, image, beads);
   return ctx.setting('BEAD_ETOP') ? withTopRow(again, beads) : again;
 }
 

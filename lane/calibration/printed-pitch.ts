@@ -4,7 +4,7 @@ import type { ModelSessions } from '../core/sessions.ts';
 import { isLattice } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { LocateAgain } from '../lattice/final-checks.ts';
-import { rulerBandArb } from '../rulers/pitch-evidence.ts';
+import { pitchByRulers } from '../rulers/pitch-evidence.ts';
 import { titleMetaRead } from '../text/title-glyphs.ts';
 
 /** Has the lattice found again with another pitch, where rulers or the title prove the first one wrong. */
@@ -40,7 +40,7 @@ async function pitchOfRulers(
   loc: GridGeometry,
   locateAgain: LocateAgain,
 ): Promise<GridGeometry | null> {
-  const evidence = rulerBandArb(image, loc);
+  const evidence = pitchByRulers(image, loc);
   if (!evidence) return null;
   const again = await locateAgain({ lines: evidence, corrections: 1 });
   return isLattice(again) ? again : null;

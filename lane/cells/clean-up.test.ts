@@ -3,7 +3,7 @@ import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
 import { purgeEdges, purgeNoise, recodeByColour } from './clean-up.ts';
-import { colorConsensus } from './consensus.ts';
+import { agreeByColour } from './consensus.ts';
 import { isNamedBeneath, trimLegend } from './legend-trim.ts';
 import { cellMedian } from './patch.ts';
 import { emptyCell } from './testing.ts';
@@ -117,7 +117,7 @@ test('a spray of misread codes becomes the majority of its colour', () => {
     ['E4', [95, 90, 200], 5],
     ['H2', [90, 90, 200], 1],
   );
-  expect(colorConsensus(testContext(), read.codes, read.cells)).toMatchObject({ uniqBefore: 47 });
+  expect(agreeByColour(testContext(), read.codes, read.cells)).toMatchObject({ uniqBefore: 47 });
   expect(read.codes.slice(45)).toEqual([
     'H02',
     'H02',
@@ -132,5 +132,5 @@ test('a spray of misread codes becomes the majority of its colour', () => {
     'H2',
   ]);
   const sound = readOf(20, ...spray, ['H2', [90, 90, 200], 978]);
-  expect(colorConsensus(testContext(), sound.codes, sound.cells)).toBeNull();
+  expect(agreeByColour(testContext(), sound.codes, sound.cells)).toBeNull();
 });

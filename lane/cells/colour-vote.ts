@@ -1,5 +1,5 @@
 import { printedCode } from '../colour/codes.ts';
-import { srgb2labM } from '../colour/gate-distance.ts';
+import { gateLab } from '../colour/gate-distance.ts';
 import { colourDistance, type Lab, type Rgb } from '../colour/lab.ts';
 import type { CellPatch } from '../image/types.ts';
 import { sum, upperMedian } from '../math/numeric.ts';
@@ -30,7 +30,7 @@ const SCREENSHOT = 8;
 /** Letter and number together: a code that print says no more for isn't the one. */
 const RULED_OUT = 2 * MIN_LOG + 1;
 
-const LABS = BEADS.map(({ letter, number, colour }) => ({ letter, number, lab: srgb2labM(...colour) }));
+const LABS = BEADS.map(({ letter, number, colour }) => ({ letter, number, lab: gateLab(...colour) }));
 
 interface PrintedCode {
   letter: number;
@@ -61,7 +61,7 @@ export function voteByColour({ cells: patches, codes, medians, logits }: CellRea
     cells,
     letters: meanScores(L, LETTER_CLASSES, cells),
     numbers: meanScores(N, NUMBER_CLASSES, cells),
-    lab: cells.some((i) => showsColour(patches[i], medians[i])) ? srgb2labM(...colour) : null,
+    lab: cells.some((i) => showsColour(patches[i], medians[i])) ? gateLab(...colour) : null,
   });
   const isSure = (i: number) => readMargin(L, N, i) >= SURE_LEAD;
   const parties = groupByColour(read, medians, SAME_COLOUR).flatMap(({ cells, mean }) => {

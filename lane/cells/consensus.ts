@@ -18,7 +18,7 @@ export interface Consensus {
  * The last rescue for a chart too coarse to read, whose cells broke up into a spray of codes: cells of one ground colour
  * take the code that most of them have. Answers null when the grid isn't that bad or nothing changed.
  */
-export function colorConsensus(
+export function agreeByColour(
   { setting }: EngineContext,
   codes: CellCodes,
   cells: readonly CellPatch[],

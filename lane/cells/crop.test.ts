@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { GridGeometry } from '../image/types.ts';
-import { cropBoxN, cropCells, cropCode, isBlank } from './crop.ts';
+import { cropBox, cropCells, cropCode, isBlank } from './crop.ts';
 
 /** An image whose red tells the column, green the row. */
 const image = (w: number, h: number) =>
@@ -57,13 +57,13 @@ test.each<[string, Partial<GridGeometry>, number[][]]>([
 test('a box of the patch’s own size is copied, and its last pixel leans a thousandth inwards', () => {
   const white = new Uint8Array(32 * 32 * 3).fill(255);
   white.fill(0, 32 * 32 * 3 - 3);
-  const patch = cropBoxN({ rgb: white, w: 32 }, { x0: 0, x1: 32, y0: 0, y1: 32 }, 32);
+  const patch = cropBox({ rgb: white, w: 32 }, { x0: 0, x1: 32, y0: 0, y1: 32 }, 32);
   expect(patch.at(-1)).toBe(1);
   expect(patch.subarray(0, -3).every((value) => value === 255)).toBe(true);
 });
 
 test('one column at the image’s very end is repeated', () => {
-  const patch = cropBoxN({ rgb: image(60, 40), w: 60 }, { x0: 59, x1: 60, y0: 39, y1: 40 }, 32);
+  const patch = cropBox({ rgb: image(60, 40), w: 60 }, { x0: 59, x1: 60, y0: 39, y1: 40 }, 32);
   expect(new Set(patch)).toEqual(new Set([59, 39, 0]));
 });
 

@@ -72,7 +72,7 @@ export function cropPlace(
   const y1 = Math.min(image.h, rint(loc.originY + (row + 1) * loc.pitchY) - inset + down);
   const widest = Math.round(WIDEST * loc.pitchY) - 2 * inset;
   const [left, end] = x1 - x0 > widest ? aroundPrint(image, { x0, x1, y0, y1 }, widest) : [x0, x1];
-  return cropBoxN(image, { x0: left, x1: end, y0, y1 }, size);
+  return cropBox(image, { x0: left, x1: end, y0, y1 }, size);
 }
 
 /** Columns x0 … x1 − 1 and rows y0 … y1 − 1, which must lie inside an image. */
@@ -109,7 +109,7 @@ function aroundPrint(
 }
 
 /** A part of an image in another size; black when it is empty. */
-export function cropBoxN(
+export function cropBox(
   { rgb, w }: Pick<PixelImage, 'rgb' | 'w'>,
   { x0, x1, y0, y1 }: Cutout,
   size: number,

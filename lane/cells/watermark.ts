@@ -14,7 +14,7 @@ const INTERCEPT = -3.3095;
 const term = (value: number, { mean, spread, weight }: typeof INK) => (weight * (value - mean)) / spread;
 
 /** How surely a cell of a watermarked chart is empty, from the model's own blank probability and three shares. */
-export function wmBlankScore(p: number, ink: number, fw: number, fp: number): number {
+export function emptyScore(p: number, ink: number, fw: number, fp: number): number {
   const z = INTERCEPT + term(p, BLANKNESS) + term(ink, INK) + term(fw, NEAR_WHITE) + term(fp, PINK);
   return 1 / (1 + Math.exp(-z));
 }
@@ -42,7 +42,7 @@ function wmCellScore(cell: CellPatch, median: Rgb, p: number): number {
     if (red > 235 && green > 235 && blue > 235) white++;
     if (red > 180 && red - green > 18 && Math.abs(red - blue) < 45) pink++;
   }
-  return wmBlankScore(p, inkShare(cell, median), white / CELL_PIXELS, pink / CELL_PIXELS);
+  return emptyScore(p, inkShare(cell, median), white / CELL_PIXELS, pink / CELL_PIXELS);
 }
 
 const luma = (red: number, green: number, blue: number): number =>

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import { PALETTES } from '../palettes.ts';
 import { beadName, normCode, printedCode } from './codes.ts';
-import { famAbstain } from './family.ts';
-import { dERGB, srgb2labM } from './gate-distance.ts';
-import { barHueDh, barHueOf, palHue } from './hue.ts';
-import { carbNN } from './nearest.ts';
+import { isColourTooWeak } from './family.ts';
+import { gateDistance, gateLab } from './gate-distance.ts';
+import { hueApart, hueDegrees, hueDegreesOf } from './hue.ts';
+import { closestBead } from './nearest.ts';
 
 test('codes are compared without case and zeros; two letters are no code', () => {
   expect(['H07', 'h7', 'H007', 'A00', 'ZG1', 'H 7', ''].map(normCode)).toEqual([
@@ -29,10 +29,10 @@ test('what the cell models make of two letters names the bead', () => {
 });
 
 test('the colour of gates has its own white', () => {
-  const [lightness, a, b] = srgb2labM(255, 255, 255);
+  const [lightness, a, b] = gateLab(255, 255, 255);
   expect(lightness).toBeCloseTo(100, 10);
   expect([a, b]).toEqual([expect.closeTo(0.0053, 4), expect.closeTo(-0.0104, 4)]);
-  expect(dERGB([0, 0, 0], [255, 255, 255])).toBeCloseTo(100, 4);
+  expect(gateDistance([0, 0, 0], [255, 255, 255])).toBeCloseTo(100, 4);
 });
 
 test('hues, and their distance the short way round', () => {
@@ -42,28 +42,28 @@ test('hues, and their distance the short way round', () => {
       [255, 0, 0],
       [0, 255, 0],
       [255, 0, 255],
-    ].map((c) => barHueOf(c as [number, number, number])),
+    ].map((c) => hueDegrees(c as [number, number, number])),
   ).toEqual([null, 0, 120, 300]);
-  const [code, hue] = ['F8', palHue('F8') as number];
+  const [code, hue] = ['F8', hueDegreesOf('F8') as number];
   expect(hue).toBeGreaterThan(340);
-  expect(barHueDh([255, 30, 0], code)).toBeCloseTo(360 - hue + (barHueOf([255, 30, 0]) as number), 10);
-  expect(barHueDh([9, 9, 9], code)).toBeNull();
+  expect(hueApart([255, 30, 0], code)).toBeCloseTo(360 - hue + (hueDegrees([255, 30, 0]) as number), 10);
+  expect(hueApart([9, 9, 9], code)).toBeNull();
 });
 
 test('the nearest bead is the first in the palette on ties, and remembering it changes no answer', () => {
   const ctx = testContext({ CARB_CACHE_MAX: '2' });
-  const c6 = carbNN(ctx, 0x94, 0xbf, 0xe2);
+  const c6 = closestBead(ctx, 0x94, 0xbf, 0xe2);
   expect(c6).toEqual({ code: 'C6', distance: 0 });
-  expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toBe(c6);
-  carbNN(ctx, 0, 0, 0);
-  carbNN(ctx, 1, 0, 0);
-  expect(carbNN(ctx, 0x94, 0xbf, 0xe2)).toEqual(c6);
+  expect(closestBead(ctx, 0x94, 0xbf, 0xe2)).toBe(c6);
+  closestBead(ctx, 0, 0, 0);
+  closestBead(ctx, 1, 0, 0);
+  expect(closestBead(ctx, 0x94, 0xbf, 0xe2)).toEqual(c6);
 });
 
 test('colour abstains only between beads that look alike, and only when asked to', () => {
   const twins = ['A1', 'C6'] as const;
   const abstains = (env: Record<string, string>, from: string, to: string) =>
-    famAbstain(testContext(env), from, to);
+    isColourTooWeak(testContext(env), from, to);
   expect(abstains({}, ...twins)).toBe(false);
   expect(abstains({ LEG_FAM_GATE: '1' }, ...twins)).toBe(true);
   expect(abstains({ LEG_FAM_GATE: '1', LEG_FAM_METRIC: 'cie00' }, ...twins)).toBe(true);

@@ -1,6 +1,6 @@
 import { type EngineContext, once } from '../core/context.ts';
 import { PALETTES } from '../palettes.ts';
-import { srgb2labM } from './gate-distance.ts';
+import { gateLab } from './gate-distance.ts';
 import { ciede2000, colourDistance, hexToRgb, type Lab, rgbToLab } from './lab.ts';
 
 interface Neighbour {
@@ -23,7 +23,7 @@ function buildFamilies({ setting }: EngineContext): ColourFamilies | null {
   const threshold = setting('LEG_FAM_DE');
   if (!Number.isFinite(threshold)) return null;
   const cie00 = setting('LEG_FAM_METRIC') === 'cie00';
-  const toLab = cie00 ? rgbToLab : srgb2labM;
+  const toLab = cie00 ? rgbToLab : gateLab;
   const distance = cie00 ? ciede2000 : colourDistance;
   const labs = new Map<string, Lab>();
   for (const { name, hex } of PALETTES.mard) labs.set(name, toLab(...hexToRgb(hex)));
@@ -45,10 +45,10 @@ function buildFamilies({ setting }: EngineContext): ColourFamilies | null {
   };
 }
 
-/** Whether colour alone is too weak a reason to change a printed code from `src` to `dst`. */
-export function famAbstain(ctx: EngineContext, src: string, dst: string): boolean {
+/** Whether colour alone is too weak a reason to change a printed code to another one. */
+export function isColourTooWeak(ctx: EngineContext, from: string, to: string): boolean {
   const families = ctx.setting('LEG_FAM_GATE') ? once(ctx, buildFamilies) : null;
-  const target = families?.nearest.get(dst);
-  if (!families || !target || !families.nearest.has(src)) return false;
-  return (families.mode === 'pair' ? families.distance(src, dst) : target.distance) < families.threshold;
+  const target = families?.nearest.get(to);
+  if (!families || !target || !families.nearest.has(from)) return false;
+  return (families.mode === 'pair' ? families.distance(from, to) : target.distance) < families.threshold;
 }

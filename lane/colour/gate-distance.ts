@@ -4,7 +4,7 @@ import { colourDistance, type Lab, labFromXyz, linear, type Rgb } from './lab.ts
  * Lab for colour gates. Its matrix is rounded to four places and must stay so: the gates' thresholds were set on it.
  * CIEDE2000 comparisons take `rgbToLab`, and neither conversion may stand in for the other.
  */
-export function srgb2labM(red: number, green: number, blue: number): Lab {
+export function gateLab(red: number, green: number, blue: number): Lab {
   const r = linear(red);
   const g = linear(green);
   const b = linear(blue);
@@ -16,5 +16,5 @@ export function srgb2labM(red: number, green: number, blue: number): Lab {
 }
 
 /** How far two colours lie apart for a colour gate. */
-export const dERGB = (first: Rgb, second: Rgb): number =>
-  colourDistance(srgb2labM(...first), srgb2labM(...second));
+export const gateDistance = (first: Rgb, second: Rgb): number =>
+  colourDistance(gateLab(...first), gateLab(...second));

@@ -6,7 +6,7 @@ import { hexToRgb, type Rgb } from './lab.ts';
 const MIN_SPREAD = 24;
 
 /** The hue in degrees; null for a colour near grey. */
-export function barHueOf([red, green, blue]: Rgb): number | null {
+export function hueDegrees([red, green, blue]: Rgb): number | null {
   const brightest = Math.max(red, green, blue);
   const spread = brightest - Math.min(red, green, blue);
   if (spread < MIN_SPREAD) return null;
@@ -20,18 +20,18 @@ export function barHueOf([red, green, blue]: Rgb): number | null {
 const PALETTE_HUES = new Map(
   PALETTES.mard.flatMap(({ name, hex }) => {
     const code = normCode(name);
-    const hue = barHueOf(hexToRgb(hex));
+    const hue = hueDegrees(hexToRgb(hex));
     return code && hue !== null ? [[code, hue] as const] : [];
   }),
 );
 
 /** The hue of a bead colour by its code in normal form. */
-export const palHue = (code: string): number | null => PALETTE_HUES.get(code) ?? null;
+export const hueDegreesOf = (code: string): number | null => PALETTE_HUES.get(code) ?? null;
 
 /** How far a colour's hue lies from a code's, 0 to 180 degrees; null when either is near grey and can't be judged. */
-export function barHueDh(anchor: Rgb, codeName: string): number | null {
-  const first = barHueOf(anchor);
-  const second = palHue(codeName);
+export function hueApart(anchor: Rgb, codeName: string): number | null {
+  const first = hueDegrees(anchor);
+  const second = hueDegreesOf(codeName);
   if (first === null || second === null) return null;
   const distance = Math.abs(first - second);
   return distance > 180 ? 360 - distance : distance;

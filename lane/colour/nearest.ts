@@ -3,12 +3,12 @@ import { PALETTES } from '../palettes.ts';
 import { ciede2000, hexToRgb, type Lab, rgbToLab } from './lab.ts';
 
 /** The palette's Lab values by code, in palette order, which decides between equally near colours. */
-export const CARB_LAB: ReadonlyMap<string, Lab> = new Map(
+export const BEAD_LABS: ReadonlyMap<string, Lab> = new Map(
   PALETTES.mard.map(({ name, hex }) => [name, rgbToLab(...hexToRgb(hex))]),
 );
 
 /** Colours that no real chart has shown yet: nothing is recoded from or to them on colour alone. */
-export const CARB_NOEVID: ReadonlySet<string> = new Set(['B4', 'B5', 'D15', 'R5']);
+export const UNSEEN_BEADS: ReadonlySet<string> = new Set(['B4', 'B5', 'D15', 'R5']);
 
 interface NearestBead {
   readonly code: string;
@@ -21,7 +21,7 @@ const nearestSoFar = ({ setting }: EngineContext) => ({
 });
 
 /** The bead nearest to a colour of whole channels, remembered per colour: a chart's colours repeat heavily. */
-export function carbNN(ctx: EngineContext, r: number, g: number, b: number): NearestBead {
+export function closestBead(ctx: EngineContext, r: number, g: number, b: number): NearestBead {
   const key = (r << 20) | (g << 10) | b;
   const { limit, byColour } = once(ctx, nearestSoFar);
   const known = byColour.get(key);
@@ -29,7 +29,7 @@ export function carbNN(ctx: EngineContext, r: number, g: number, b: number): Nea
 
   const lab = rgbToLab(r, g, b);
   let nearest: NearestBead = { code: '', distance: Number.POSITIVE_INFINITY };
-  for (const [code, beadLab] of CARB_LAB) {
+  for (const [code, beadLab] of BEAD_LABS) {
     const distance = ciede2000(lab, beadLab);
     if (distance < nearest.distance) nearest = { code, distance };
   }

@@ -1,6 +1,6 @@
 import { bucketsOf } from '../cells/buckets.ts';
 import type { CellCodes } from '../cells/cell-codes.ts';
-import { dERGB } from '../colour/gate-distance.ts';
+import { gateDistance } from '../colour/gate-distance.ts';
 import type { Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import { isNearWhite } from '../colour/shade.ts';
@@ -18,5 +18,5 @@ export const anchorColours = (codes: CellCodes, colours: readonly Rgb[]): Map<st
 /** Whether cells of a colour are rather the bead `other` than the bead `own`; false when either is unknown. */
 export function looksRatherLike(colour: Rgb, other: string, own: string): boolean {
   const [first, second] = [MARD.get(other), MARD.get(own)];
-  return !!first && !!second && dERGB(colour, first) < dERGB(colour, second);
+  return !!first && !!second && gateDistance(colour, first) < gateDistance(colour, second);
 }

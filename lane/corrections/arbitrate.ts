@@ -2,7 +2,7 @@ import { type Bucket, bucketsOf } from '../cells/buckets.ts';
 import type { CellCodes } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
 import { ciede2000, type Lab, type Rgb } from '../colour/lab.ts';
-import { CARB_LAB, CARB_NOEVID, carbNN } from '../colour/nearest.ts';
+import { BEAD_LABS, closestBead, UNSEEN_BEADS } from '../colour/nearest.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { Legend } from '../legend/legend.ts';
 import { groupBy } from '../math/group.ts';
@@ -38,7 +38,7 @@ const UNITED = 0.9;
  * for another declared one becomes that one; where opinions are mixed, only those cells move. Null when none do. Codes
  * that are `settled` keep their cells.
  */
-export function colorArbitrate(
+export function mergeByColour(
   ctx: EngineContext,
   codes: CellCodes,
   legend: Legend,
@@ -50,7 +50,7 @@ export function colorArbitrate(
   const declared = quantitiesOf(legend);
   const polls = new Map<string, Poll>();
   for (const bucket of bucketsOf(codes, colours).values()) {
-    if (CARB_LAB.has(bucket.code)) polls.set(bucket.code, hold(ctx, bucket, colours));
+    if (BEAD_LABS.has(bucket.code)) polls.set(bucket.code, hold(ctx, bucket, colours));
   }
   const isTarget = (from: string, to: string, apart: number) =>
     to !== from &&
@@ -58,20 +58,20 @@ export function colorArbitrate(
     polls.get(to)?.looksLike === to &&
     declared.has(from) &&
     declared.has(to) &&
-    ciede2000(CARB_LAB.get(from) as Lab, CARB_LAB.get(to) as Lab) >= apart;
+    ciede2000(BEAD_LABS.get(from) as Lab, BEAD_LABS.get(to) as Lab) >= apart;
 
   const united = setting('CARB_AGREE') ?? UNITED;
   const found: Arbitrated = { map: {}, split: {}, moved: 0, moved2: 0 };
   for (const [code, { bucket, favourite, agree }] of polls) {
     if (bucket.cells.length < setting('CARB_NMIN') || agree < united) continue;
-    if (CARB_NOEVID.has(code) || !isTarget(code, favourite, setting('CARB_DHEX'))) continue;
+    if (UNSEEN_BEADS.has(code) || !isTarget(code, favourite, setting('CARB_DHEX'))) continue;
     found.map[code] = favourite;
   }
   for (const [code, { favourite, agree, own, voters }] of polls) {
     const isMixed = agree >= setting('CARB_MIX_AGREE') && agree < united && own > 0;
     if (!isMixed || voters.length < setting('CARB_MIX_NMIN') || found.map[code] || found.map[favourite])
       continue;
-    if (CARB_NOEVID.has(code) || CARB_NOEVID.has(favourite)) continue;
+    if (UNSEEN_BEADS.has(code) || UNSEEN_BEADS.has(favourite)) continue;
     if (isTarget(code, favourite, setting('CARB_MIX_DHEX')))
       found.split[code] = { to: favourite, n: voters.length };
   }
@@ -90,7 +90,7 @@ export function colorArbitrate(
 
 function hold(ctx: EngineContext, bucket: Bucket, colours: readonly Rgb[]): Poll {
   const nearest = ([red, green, blue]: Rgb) =>
-    carbNN(ctx, Math.round(red), Math.round(green), Math.round(blue)).code;
+    closestBead(ctx, Math.round(red), Math.round(green), Math.round(blue)).code;
   const votes = groupBy(bucket.cells, (i) => nearest(colours[i]));
   const [favourite, voters] = [...votes].reduce((best, vote) =>
     vote[1].length > best[1].length ? vote : best,

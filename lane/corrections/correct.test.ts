@@ -5,14 +5,14 @@ import type { Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import { testContext } from '../core/testing.ts';
 import { anchorColours } from './anchors.ts';
-import { colorArbitrate, passQuantities } from './arbitrate.ts';
-import { countAlign } from './count-align.ts';
-import { colorCrossValidate } from './cross-validate.ts';
-import { inkPolarityFix, polarityOf, profilesOf } from './ink-polarity.ts';
+import { mergeByColour, passQuantities } from './arbitrate.ts';
+import { alignWithKey } from './count-align.ts';
+import { moveMinorities } from './cross-validate.ts';
+import { mendByInk, polarityOf, profilesOf } from './ink-polarity.ts';
 import { detectMisreadKeys } from './misread-keys.ts';
-import { phantomBucketSweep } from './phantom.ts';
-import { constrainedRedecode } from './redecode.ts';
-import { legendConstrainedRemap } from './remap.ts';
+import { dissolvePhantoms } from './phantom.ts';
+import { redecodeWithinKey } from './redecode.ts';
+import { remapToKey } from './remap.ts';
 import { type Lot, readLots } from './testing.ts';
 
 const ctx = testContext();
@@ -37,7 +37,7 @@ test('where the cells have the declared bead’s colour, they were misread and n
   const { codes, colours } = readLots([lot('D14', 86, bead('G14')), lot('A4', 900)]);
   const legend = { G14: 86, A4: 900 };
   expect(detectMisreadKeys(codes, legend, colours).size).toBe(0);
-  expect(legendConstrainedRemap(ctx, codes, legend, anchorColours(codes, colours)).moved).toBe(86);
+  expect(remapToKey(ctx, codes, legend, anchorColours(codes, colours)).moved).toBe(86);
   expect(countsOf(codes)).toEqual({ G14: 86, A4: 900 });
 });
 
@@ -49,13 +49,13 @@ test('cells outside the key take the declared code of their colour, unless they 
     lot('F15', 3, bead('F5')),
     lot('B8', 4, bead('B8'), ['A4', 1]),
   ]);
-  expect(constrainedRedecode(ctx, cells, { F5: 63, A4: 60 })).toMatchObject({ changed: 3, appealed: 7 });
+  expect(redecodeWithinKey(ctx, cells, { F5: 63, A4: 60 })).toMatchObject({ changed: 3, appealed: 7 });
   expect(countsOf(cells.codes)).toEqual({ F5: 63, A4: 60, F15: 3, B8: 4 });
 });
 
 test('a code moves only as many cells as a declared one lacks, the first ones first', () => {
   const { codes, colours } = readLots([lot('F5', 94), lot('F15', 10, bead('F5'))]);
-  legendConstrainedRemap(ctx, codes, { F5: 100 }, anchorColours(codes, colours));
+  remapToKey(ctx, codes, { F5: 100 }, anchorColours(codes, colours));
   expect(codes.slice(94)).toEqual([...Array(6).fill('F5'), ...Array(4).fill('F15')]);
 });
 
@@ -73,7 +73,7 @@ test('ink tells light print from dark, and a code has the ink that nearly all it
 
   const codes = [...Array(40).fill('F5'), ...Array(20).fill('F7')];
   const cells = codes.map((_, i) => (i < 39 ? printed(60, 0) : printed(0, 60)));
-  expect(inkPolarityFix(ctx, codes, cells, { F5: 41, F7: 21 }).moved).toEqual({ 'F5→F7': 1 });
+  expect(mendByInk(ctx, codes, cells, { F5: 41, F7: 21 }).moved).toEqual({ 'F5→F7': 1 });
 });
 
 test('two beads read as one part by colour when the key lacks just as many of the other', async () => {
@@ -85,7 +85,7 @@ test('two beads read as one part by colour when the key lacks just as many of th
   ]);
   const legend = { H8: 300, H1: 220 };
   const chart = { ...cells, cells: [], legend, anchors: new Map(), printed: new Set<string>() };
-  expect((await countAlign(ctx, chart, null)).moves).toEqual({ 'H8→H1': 200 });
+  expect((await alignWithKey(ctx, chart, null)).moves).toEqual({ 'H8→H1': 200 });
   expect(countsOf(cells.codes)).toEqual(legend);
 });
 
@@ -97,7 +97,7 @@ test.each<[total: number, printed: string[], fix: Record<string, string>]>([
   const cells = readLots([lot('F5', 25), lot('A4', 975)]);
   const legend = { F5: 22, A4: total - 22 };
   const chart = { ...cells, cells: [], legend, anchors: new Map(), printed: new Set(printed) };
-  expect((await countAlign(ctx, chart, null)).declFix).toEqual(fix);
+  expect((await alignWithKey(ctx, chart, null)).declFix).toEqual(fix);
 });
 
 test('beads whose print was cut off are known by their colour when just as many are missing', async () => {
@@ -105,7 +105,7 @@ test('beads whose print was cut off are known by their colour when just as many 
   cells.codes.fill(null, 80, 100).fill(null, 150);
   const legend = { F5: 100, A4: 60 };
   const chart = { ...cells, cells: [], legend, anchors: anchorColours(cells.codes, cells.colours) };
-  const { fills } = await countAlign(ctx, { ...chart, printed: new Set(['F5', 'A4']) }, null);
+  const { fills } = await alignWithKey(ctx, { ...chart, printed: new Set(['F5', 'A4']) }, null);
   expect(fills).toEqual({ F5: 20 });
   expect(countsOf(cells.codes)).toEqual({ F5: 100, A4: 50 });
 });
@@ -116,7 +116,7 @@ test('a code with cells of all colours gives them back; those that insist stay',
   const scattered = many.map((code) => lot('H7', 6, bead(code), [code, 1]));
   const cells = readLots([...lots, ...scattered, lot('H7', 2, bead('F5'))]);
   const legend = { F5: 46, A4: 46, C5: 46, B8: 46, D21: 46, H7: 32 };
-  expect(phantomBucketSweep(ctx, cells, legend, new Set())).toMatchObject({ moved: 30, dropped: [] });
+  expect(dissolvePhantoms(ctx, cells, legend, new Set())).toMatchObject({ moved: 30, dropped: [] });
   expect(countsOf(cells.codes)).toEqual({ F5: 46, A4: 46, C5: 46, B8: 46, D21: 46, H7: 2 });
   expect(legend.H7).toBe(2);
 });
@@ -125,7 +125,7 @@ test('a minority of another colour becomes the undeclared bead that has it, with
   const measured: Rgb = [bead('A4')[0] - 12, bead('A4')[1], bead('A4')[2]];
   const cells = readLots([lot('F5', 70), lot('F5', 20, bead('F8'), ['F8', 1]), lot('A4', 50), lot('C5', 50)]);
   const legend = { F5: 90, A4: 50, C5: 50 };
-  colorCrossValidate(ctx, cells, legend, { A4: measured }, new Set());
+  moveMinorities(ctx, cells, legend, { A4: measured }, new Set());
   expect(legend).toEqual({ F5: 70, F8: 20, A4: 50, C5: 50 });
   expect(countsOf(cells.codes)).toEqual(legend);
 });
@@ -137,7 +137,7 @@ test.each([
 ])('colour outvotes a code: %s', (_, votes, moved, settled) => {
   const { codes, colours } = readLots([lot('F5', votes, bead('C5')), lot('F5', 20 - votes), lot('C5', 50)]);
   const legend = { F5: 430, C5: 12 };
-  const found = colorArbitrate(ctx, codes, legend, colours, new Set(settled));
+  const found = mergeByColour(ctx, codes, legend, colours, new Set(settled));
   expect(found?.moved ?? 0).toBe(moved);
   if (found) passQuantities(legend, found, new Set());
   expect(legend).toEqual(moved ? { C5: 442 } : { F5: 430, C5: 12 });

@@ -23,7 +23,7 @@ export interface Alignment {
 }
 
 /** Removes small differences between what a chart's key declares and what was read in its cells. */
-export async function countAlign(
+export async function alignWithKey(
   ctx: EngineContext,
   chart: AlignedChart,
   model: ModelSession | null,

@@ -32,7 +32,7 @@ export type BlockColours = Readonly<Record<string, Rgb>>;
  * than the code's others: such a minority moves to the undeclared bead that has its colour, with its quantity, when a
  * block of the key or a close match speaks for it. Answers the cells moved, by "M7→H7", or null.
  */
-export function colorCrossValidate(
+export function moveMinorities(
   ctx: EngineContext,
   { codes, colours, logits }: ReadCells,
   legend: Legend,

@@ -29,7 +29,7 @@ export interface Repolarised {
  * Charts print a bead's code in light or dark ink, always the same for one bead. Moves cells whose ink contradicts
  * their code to a declared code of the same letter that has their ink and lacks cells.
  */
-export function inkPolarityFix(
+export function mendByInk(
   { setting }: EngineContext,
   codes: CellCodes,
   cells: readonly CellPatch[],

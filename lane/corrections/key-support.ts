@@ -21,7 +21,7 @@ const BATCH = 512;
  * Reads a sample of a code's cells again, each cut with seven small shifts. A real code is read nearly whatever the
  * cut; one that came about by chance falls apart. Answers how many of `n` cells read as `code` in most cuts.
  */
-export async function ensKeySupport(
+export async function keySupport(
   model: ModelSession,
   image: PixelImage,
   loc: GridGeometry,

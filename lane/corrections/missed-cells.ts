@@ -1,6 +1,6 @@
 import { blankProbability, type CellScores, scoreInBatches } from '../cells/model.ts';
 import { CELL, CELL_PIXELS } from '../cells/patch.ts';
-import { dERGB } from '../colour/gate-distance.ts';
+import { gateDistance } from '../colour/gate-distance.ts';
 import { nearestTwo } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
@@ -72,7 +72,8 @@ export function fillByColour({
   const fills: Record<string, number> = {};
   if (![...printed].some((code) => lacks(code) > 0)) return fills;
   const alike = groupBy(codes.keys(), (i) => {
-    const nearest = codes[i] === null ? nearestTwo(anchors, (anchor) => dERGB(anchor, colours[i])) : null;
+    const nearest =
+      codes[i] === null ? nearestTwo(anchors, (anchor) => gateDistance(anchor, colours[i])) : null;
     return nearest && nearest.distance <= SAME_COLOUR ? nearest.code : null;
   });
   for (const [code, cells] of alike) {

@@ -44,7 +44,7 @@ interface Cluster extends Spread {
  * stay, and so do those that insist on their print: a photograph's light changes colours as much. The others go to the
  * code whose colour they have. Null when no code is suspect.
  */
-export function phantomBucketSweep(
+export function dissolvePhantoms(
   ctx: EngineContext,
   { codes, colours, logits }: ReadCells,
   legend: Legend,

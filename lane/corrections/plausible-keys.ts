@@ -1,6 +1,6 @@
 import { type CellCodes, countCells } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
-import { barHueDh } from '../colour/hue.ts';
+import { hueApart } from '../colour/hue.ts';
 import type { Rgb } from '../colour/lab.ts';
 import { isNearWhite } from '../colour/shade.ts';
 import type { EngineContext } from '../core/context.ts';
@@ -53,7 +53,7 @@ export function addMissedColours(
   const known = new Set(Object.keys(declared).map(codeKey));
   const isEndorsed = (code: string, count: number): boolean => {
     const anchor = anchors.get(code);
-    const apart = anchor ? barHueDh(anchor, code) : null;
+    const apart = anchor ? hueApart(anchor, code) : null;
     if (apart !== null) return apart <= SAME_HUE;
     const block = blockOf?.[code];
     return (!!block && !isNearWhite(block)) || count >= setting('OBF_HI');

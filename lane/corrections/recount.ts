@@ -20,7 +20,7 @@ export interface Recounted {
  * For a key whose codes are beyond doubt: gives cells of other codes to the declared one that clearly has their colour,
  * and the key the grid's counts. Null when the grid shows too few declared codes.
  */
-export function embedColorRecount(
+export function recountWithinKey(
   { setting }: EngineContext,
   codes: CellCodes,
   legend: Legend,

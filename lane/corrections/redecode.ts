@@ -2,7 +2,7 @@ import { bucketsOf } from '../cells/buckets.ts';
 import { type CellCodes, countCells } from '../cells/cell-codes.ts';
 import type { CellLogits } from '../cells/logits.ts';
 import { codeKey } from '../colour/codes.ts';
-import { srgb2labM } from '../colour/gate-distance.ts';
+import { gateLab } from '../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { Legend } from '../legend/legend.ts';
@@ -69,7 +69,7 @@ export interface Redecoded {
  * best, unless they insist on their own. Cells of declared codes keep theirs: those were settled by more than their own
  * print. Null when key and grid have too little in common for that.
  */
-export function constrainedRedecode(
+export function redecodeWithinKey(
   { setting }: EngineContext,
   { codes, colours, logits }: ReadCells,
   legend: Legend,
@@ -80,7 +80,7 @@ export function constrainedRedecode(
   const overlap = beads ? sum([...counts].map(([code, n]) => (quantities.has(code) ? n : 0))) / beads : 0;
   if (!logits || !beads || overlap < setting('CD_OVERLAP_MIN')) return null;
 
-  const labOf = (colour: Rgb) => srgb2labM(...colour);
+  const labOf = (colour: Rgb) => gateLab(...colour);
   const declared = [...bucketsOf(codes, colours).values()].flatMap(({ code, colour }) => {
     const print = quantities.has(code) && modelCode(code);
     return print ? [{ ...print, lab: labOf(colour) }] : [];

@@ -1,6 +1,6 @@
 import { type CellCodes, countCells } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
-import { dERGB } from '../colour/gate-distance.ts';
+import { gateDistance } from '../colour/gate-distance.ts';
 import { hexToRgb, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { Legend } from '../legend/legend.ts';
@@ -42,7 +42,7 @@ export interface Remapped {
  * Moves beads of codes that the chart's key doesn't have to declared ones that still lack cells: first to codes with
  * the same letter, then with the same number, then to any, and only where the colours allow it.
  */
-export function legendConstrainedRemap(
+export function remapToKey(
   { setting }: EngineContext,
   codes: CellCodes,
   legend: Legend,
@@ -82,9 +82,9 @@ export function legendConstrainedRemap(
     const source = anchors.get(from);
     const target = anchors.get(to) ?? COMMON_BEADS.get(to);
     if (!source || !target) return kinship === 0 || (!source && !!target && kinship === 1 && cells <= FEW);
-    if (anchors.has(to)) return dERGB(source, target) <= setting('GATE_D_GRID');
+    if (anchors.has(to)) return gateDistance(source, target) <= setting('GATE_D_GRID');
     // A declared code that no cell has may be the key's misreading, and the cells' code the right one.
-    return dERGB(source, target) <= setting('GATE_D_PAL') && looksRatherLike(source, to, from);
+    return gateDistance(source, target) <= setting('GATE_D_PAL') && looksRatherLike(source, to, from);
   }
 }
 

@@ -1,4 +1,4 @@
-import { dERGB } from '../colour/gate-distance.ts';
+import { gateDistance } from '../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import { type Balance, cellsOf, tally } from './balance.ts';
@@ -35,8 +35,8 @@ export function swapWithinLetters(balance: Balance, moves: Record<string, number
       const looksRight = (i: number) =>
         !own ||
         !other ||
-        dERGB(own, other) < SAME_COLOUR ||
-        dERGB(colours[i], other) <= dERGB(colours[i], own);
+        gateDistance(own, other) < SAME_COLOUR ||
+        gateDistance(colours[i], other) <= gateDistance(colours[i], own);
       const unsure = byDoubt(balance, from, to).filter(looksRight).slice(0, most);
       for (const i of unsure) {
         put(i, to);

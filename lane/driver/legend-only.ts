@@ -1,7 +1,7 @@
 import { betterFitted } from '../calibration/fitted.ts';
 import { countCells } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
-import { barHueOf } from '../colour/hue.ts';
+import { hueDegrees } from '../colour/hue.ts';
 import type { Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import type { EngineContext } from '../core/context.ts';
@@ -150,7 +150,7 @@ function rowWhere(toTaken: Move, x: number, y: number): number {
 /** Darker colours are blacks: their hue is that of the light or of a JPEG's noise. */
 const DARKEST_HUE = 60;
 
-const hueOf = (colour: Rgb): number | null => (Math.max(...colour) < DARKEST_HUE ? null : barHueOf(colour));
+const hueOf = (colour: Rgb): number | null => (Math.max(...colour) < DARKEST_HUE ? null : hueDegrees(colour));
 
 /** How far apart two colours are by hue, or by brightness when both are grey. */
 function toneDistance(one: Rgb, other: Rgb): { distance: number; isHue: boolean } {

@@ -10,7 +10,7 @@ import {
   inkByLevel,
   inkComponents,
   maxLineRun,
-  otsuT,
+  otsuLevel,
   purgeWatermark,
 } from './ink.ts';
 
@@ -87,7 +87,7 @@ function inkMask({ rgb, w: imageW }: PixelImage, area: PixelBox, learnRows: numb
       if (y < learnRows) counts[Math.floor(grey[i])]++;
     }
   }
-  const threshold = otsuT(counts);
+  const threshold = otsuLevel(counts);
   const learnt = grey.subarray(0, w * learnRows);
   const bright = learnt.reduce((count, level) => (level > threshold ? count + 1 : count), 0);
   const lightText = bright < learnt.length - bright;

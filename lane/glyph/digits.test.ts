@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ModelSession } from '../core/sessions.ts';
-import { rocrMkCell32, rocrReadDigits } from './digits.ts';
+import { readDigitCells, rulerDigitCell } from './digits.ts';
 
 const inkedBox = (cell: Uint8Array) => {
   const inked = [...Array(32 * 32).keys()].filter((i) => cell[i * 3] === 0);
@@ -13,19 +13,21 @@ test.each([
   [30, 10, [3, 28, 11, 19]],
 ])('a glyph of %i × %i fills its part of the cell', (w, h, box) => {
   const ink = new Uint8Array(50 * 40).fill(1);
-  expect(inkedBox(rocrMkCell32({ x0: 3, x1: 2 + w, y0: 5, y1: 4 + h }, { ink, w: 50, h: 40 }))).toEqual(box);
+  expect(inkedBox(rulerDigitCell({ x0: 3, x1: 2 + w, y0: 5, y1: 4 + h }, { ink, w: 50, h: 40 }))).toEqual(
+    box,
+  );
 });
 
 test('only the ten digits compete, however many classes the model has', async () => {
   const num = { data: Float32Array.from([0, 0, 0, 5, 0, 0, 0, 0, 0, 0, 99, 99]), dims: [1, 12] };
   const model: ModelSession = { run: async () => ({ num }) };
-  const [digit] = (await rocrReadDigits(model, [new Uint8Array(3072)])) ?? [];
+  const [digit] = (await readDigitCells(model, [new Uint8Array(3072)])) ?? [];
   expect(digit.digit).toBe(3);
   expect(digit.sureness).toBeCloseTo(Math.exp(5) / (Math.exp(5) + 9));
 });
 
 test('a failed run is no reading, and no cells need none', async () => {
   const broken: ModelSession = { run: () => Promise.reject(new Error('out of memory')) };
-  expect(await rocrReadDigits(broken, [])).toEqual([]);
-  expect(await rocrReadDigits(broken, [new Uint8Array(3072)])).toBeNull();
+  expect(await readDigitCells(broken, [])).toEqual([]);
+  expect(await readDigitCells(broken, [new Uint8Array(3072)])).toBeNull();
 });

@@ -11,7 +11,7 @@ const DIGITS = 10;
 const INK_SHARE = 0.3;
 
 /** A digit printed on a ruler or in a title as the digit models know it: black on white, at most three times enlarged. */
-export function rocrMkCell32(glyph: PixelBox, { ink, w, h }: InkMask): CellPatch {
+export function rulerDigitCell(glyph: PixelBox, { ink, w, h }: InkMask): CellPatch {
   const size = boxSize(glyph);
   const scale = Math.min(24 / size.h, 26 / size.w, 3);
   const { width, height, left, top } = centred(size.w, size.h, scale);
@@ -49,7 +49,7 @@ export interface RulerDigit {
 }
 
 /** Reads digit cells in one run; null when the run fails. */
-export async function rocrReadDigits(
+export async function readDigitCells(
   sess: ModelSession,
   cells: readonly CellPatch[],
 ): Promise<RulerDigit[] | null> {

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import { badgeCodeCell } from './badge.ts';
 import { glyphCell } from './glyph-cell.ts';
-import { sessHiRun } from './hi64.ts';
-import { inkComponents, maxLineRun, otsuT, purgeWatermark } from './ink.ts';
+import { scoreLargeCells } from './hi64.ts';
+import { inkComponents, maxLineRun, otsuLevel, purgeWatermark } from './ink.ts';
 
 /** Columns and rows of everything that isn't white, and the levels found there. */
 function drawn(cell: Uint8Array | null) {
@@ -36,7 +36,7 @@ test('a glyph fills 20 pixels, centred, grey where ink covers a pixel partly', (
 
 test('ink is parted from paper at the first best level', () => {
   const counts = (levels: number[]) => Array.from({ length: 256 }, (_, i) => Number(levels.includes(i)));
-  expect([[50, 200], [7], []].map((levels) => otsuT(counts(levels)))).toEqual([50, 128, 128]);
+  expect([[50, 200], [7], []].map((levels) => otsuLevel(counts(levels)))).toEqual([50, 128, 128]);
 });
 
 test.each([
@@ -130,7 +130,7 @@ test.each([
     },
   };
   const crop = new Uint8Array(64 * 64 * 3);
-  const scores = await sessHiRun(testContext({ LEG_HI_CHUNK: chunk }), model, Array(count).fill(crop));
+  const scores = await scoreLargeCells(testContext({ LEG_HI_CHUNK: chunk }), model, Array(count).fill(crop));
   expect(sizes).toEqual(expected);
   expect(scores.letter).toHaveLength(count * 16);
   expect(scores.letter.at(-1)).toBe(expected.length || undefined);

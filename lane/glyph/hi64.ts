@@ -8,7 +8,7 @@ import type { CellPatch } from '../image/types.ts';
  * Scores 64 × 64 crops. They run as one batch as long as memory allows: splitting a batch changes the scores' last
  * bits, and with them near ties between codes.
  */
-export async function sessHiRun(
+export async function scoreLargeCells(
   ctx: EngineContext,
   model: ModelSession,
   crops: readonly CellPatch[],

@@ -229,7 +229,7 @@ export function purgeWatermark(ink: Uint8Array, zw: number, zh: number): void {
 }
 
 /** The grey level that parts ink from paper best (Otsu's method); the dark side includes it. */
-export function otsuT(hist: ArrayLike<number>): number {
+export function otsuLevel(hist: ArrayLike<number>): number {
   let total = 0;
   let weighted = 0;
   for (let level = 0; level < 256; level++) {

@@ -1,4 +1,4 @@
-import { type InkMask, otsuT } from './ink.ts';
+import { type InkMask, otsuLevel } from './ink.ts';
 
 export interface LevelSides {
   /** Brightness up to this belongs to the dark side. */
@@ -13,7 +13,7 @@ export interface LevelSides {
 export function partLevels(levels: ArrayLike<number>): LevelSides {
   const counts = new Uint32Array(256);
   for (let i = 0; i < levels.length; i++) counts[Math.floor(levels[i])]++;
-  const threshold = otsuT(counts);
+  const threshold = otsuLevel(counts);
   let bright = 0;
   for (let i = 0; i < levels.length; i++) if (levels[i] > threshold) bright++;
   const share = bright / levels.length;

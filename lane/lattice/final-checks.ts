@@ -5,9 +5,9 @@ import { geometryOf, gridOf, isLattice, type Located } from '../geometry/lattice
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { phaseDistance } from '../math/numeric.ts';
 import { rulerOcrRead } from '../rulers/four-sides.ts';
-import { rulerGeoFix } from '../rulers/ruler-bands.ts';
+import { latticeBetweenRulers } from '../rulers/ruler-bands.ts';
 import { cutsCodes } from './edges/printed-codes.ts';
-import { pitch2xGuard } from './half-pitch.ts';
+import { findDoubledPitch } from './half-pitch.ts';
 
 /** How far apart a lattice's lines are; without an origin they lie wherever the picture shows edges so far apart. */
 export type KnownLines = Pick<GridGeometry, 'pitchX' | 'pitchY'> &
@@ -54,7 +54,7 @@ export async function checkLattice(
 
   if (setting('GRID_PITCH2X') && !loc.isSure && corrections < 2 && (!lines || corrections > 0)) {
     const corrected = await attempt('PITCH2X', () => {
-      const doubled = pitch2xGuard(image, loc);
+      const doubled = findDoubledPitch(image, loc);
       return doubled && locateAgain({ ...opts, lines: linesOf(doubled), corrections: corrections + 1 });
     });
     if (isLattice(corrected) && !(await cutsCodesOf(corrected))) return corrected;
@@ -63,7 +63,7 @@ export async function checkLattice(
 
   if (setting('RULER_GEOFIX')) {
     const measured = await attempt('RULERGEO', async () => {
-      const between = rulerGeoFix(ctx, image, loc);
+      const between = latticeBetweenRulers(ctx, image, loc);
       return between && !(await cutsCodesOf(between)) ? between : null;
     });
     if (measured) return { ...geometryOf(gridOf(measured)), rulerFixed: true };

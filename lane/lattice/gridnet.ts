@@ -5,7 +5,7 @@ import { fold, lineHitScore, phaseDistance } from '../math/numeric.ts';
 import { bandBrightness } from './harmonics.ts';
 import { axisE } from './peaks.ts';
 import { combScore, logistic, projection, resampleZ, SAMPLES } from './profiles.ts';
-import { legacyChain } from './vote-chain.ts';
+import { latticeOfMarks } from './vote-chain.ts';
 
 /** Below this the peaks are too irregular to say anything. */
 const PEAKS_MIN = 0.25;
@@ -65,8 +65,8 @@ export async function gridnetAxis(
       candidates.push({ source, pitch: lattice[0], phase: lattice[1] });
   };
   if (peaks && peaks.conf >= PEAKS_MIN) add('peaks', [peaks.pitch, peaks.phase]);
-  add('chain', legacyChain(prof, evidence));
-  add('oldChain', legacyChain(profOld, evidence));
+  add('chain', latticeOfMarks(prof, evidence));
+  add('oldChain', latticeOfMarks(profOld, evidence));
 
   if (!candidates.length) return null;
   let winner = candidates[0];

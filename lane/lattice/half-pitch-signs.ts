@@ -40,7 +40,7 @@ export function borderSeries({ image, axis, grid }: Suspect, { pitch, origin, co
 }
 
 /** The phase at which the lines of a lattice twice as wide meet the least colour, and how much they meet. */
-export function scan2P(
+export function leastColouredPhase(
   suspect: Suspect,
   pitch: number,
   count: number,

@@ -3,14 +3,14 @@ import { gridOf, isSquare } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { fold, upperMedian } from '../math/numeric.ts';
 import { blobRuns, edgeTouch } from './half-pitch-cells.ts';
-import { borderSeries, rulerTicks, type Suspect, scan2P } from './half-pitch-signs.ts';
+import { borderSeries, leastColouredPhase, rulerTicks, type Suspect } from './half-pitch-signs.ts';
 
 /**
  * On charts with printed codes, a lattice can lock onto half the true pitch: the gap between a code's two
  * characters looks like a grid line. Answers the corrected lattice of both axes, or null when nothing is
  * wrong. Each sign alone has its traps, so an axis only changes when independent ones agree.
  */
-export function pitch2xGuard(image: PixelImage, loc: GridGeometry): PerAxis<AxisLattice> | null {
+export function findDoubledPitch(image: PixelImage, loc: GridGeometry): PerAxis<AxisLattice> | null {
   const grid = gridOf(loc);
   const suspects = { X: { image, axis: 'X', grid }, Y: { image, axis: 'Y', grid } } as const;
   const doubled = { X: checkAxis(suspects.X), Y: checkAxis(suspects.Y) };
@@ -60,7 +60,7 @@ function parityPhase(suspect: Suspect): number | null {
 
 function scannedLattice(suspect: Suspect, scoreMax: number): AxisLattice | null {
   const { pitch, count } = suspect.grid[suspect.axis];
-  const best = scan2P(suspect, 2 * pitch, halfOf(count));
+  const best = leastColouredPhase(suspect, 2 * pitch, halfOf(count));
   return best && best.score <= scoreMax ? ifOneCodeEach(suspect, best.phase) : null;
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { lsdLatticeAxis } from './long-lines.ts';
+import { measureLongLines } from './long-lines.ts';
 
 /** Blocks of two brightnesses, so many pixels wide, between white margins. */
 function blocks(pitch: number, height: number): Float64Array {
@@ -10,9 +10,9 @@ function blocks(pitch: number, height: number): Float64Array {
 }
 
 test('edges that cross the whole picture give its lattice, short ones give none', () => {
-  const found = lsdLatticeAxis(blocks(20, 100), 300, 100, 'X');
+  const found = measureLongLines(blocks(20, 100), 300, 100, 'X');
   expect(found).toMatchObject({ pitch: expect.closeTo(20), cells: 10 });
   expect(Math.abs((found?.first ?? 0) - 40)).toBeLessThanOrEqual(1);
-  expect(lsdLatticeAxis(blocks(20, 50), 300, 50, 'X')).toBeNull();
-  expect(lsdLatticeAxis(blocks(20, 100), 300, 100, 'Y')).toBeNull();
+  expect(measureLongLines(blocks(20, 50), 300, 50, 'X')).toBeNull();
+  expect(measureLongLines(blocks(20, 100), 300, 100, 'Y')).toBeNull();
 });

@@ -34,7 +34,7 @@ const ANCHORS = 8;
 const REACH = 0.3;
 
 /** Measures a lattice on long straight edges alone, without a model; null where there are too few of them. */
-export function lsdLatticeAxis(luma: Float64Array, w: number, h: number, axis: Axis): LineLattice | null {
+export function measureLongLines(luma: Float64Array, w: number, h: number, axis: Axis): LineLattice | null {
   const profile = smooth(longestRuns(luma, w, h, axis));
   const peaks = findPeaks(profile);
   if (peaks.length < LINES_MIN) return null;

@@ -10,7 +10,7 @@ const PHASE_STEP = 0.25;
 const COMPLETE = 0.8;
 
 /** The lattice that the marked grid lines of a profile form, in samples; null when there are too few. */
-export function legacyChain(prof: Float32Array, evidence: Evidence): AxisLattice | null {
+export function latticeOfMarks(prof: Float32Array, evidence: Evidence): AxisLattice | null {
   const runs = segments(prof, LINE);
   if (runs.length < 3) return null;
   const between = gaps(runs);

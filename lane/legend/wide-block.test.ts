@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
-import { legendCodeCellNF } from './wide-block.ts';
+import { readWideBlock } from './wide-block.ts';
 
 const W = 120;
 const H = 20;
@@ -17,11 +17,7 @@ const isDigit = (x: number, y: number) => y >= 5 && y < 15 && x >= 60 && x < 90 
 function read(colourAt: (x: number, y: number) => Rgb) {
   const rgb = new Uint8Array(W * H * 3);
   for (let i = 0; i < W * H; i++) rgb.set(colourAt(i % W, Math.floor(i / W)), i * 3);
-  return legendCodeCellNF(
-    testContext(),
-    { rgb, w: W, h: H },
-    { x0: 0, x1: W - 1, y0: 0, y1: H - 1, cc: BLUE },
-  );
+  return readWideBlock(testContext(), { rgb, w: W, h: H }, { x0: 0, x1: W - 1, y0: 0, y1: H - 1, cc: BLUE });
 }
 
 test.each<[string, (x: number, y: number) => Rgb]>([
@@ -51,6 +47,6 @@ test('the code is cut out without the quantity', () => {
 
 test('a block no wider than a code has no quantity', () => {
   const image = { rgb: new Uint8Array(30 * 20 * 3).fill(90), w: 30, h: 20 };
-  const narrow = legendCodeCellNF(testContext(), image, { x0: 0, x1: 29, y0: 0, y1: 19, cc: [90, 90, 90] });
+  const narrow = readWideBlock(testContext(), image, { x0: 0, x1: 29, y0: 0, y1: 19, cc: [90, 90, 90] });
   expect([narrow.quantityStart, narrow.quantityInk.length, narrow.quantityGlyphs]).toEqual([30, 0, []]);
 });

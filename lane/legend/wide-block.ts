@@ -33,7 +33,7 @@ export interface WideBlock {
 }
 
 /** Reads a block of the newer legend layout, which carries code and quantity side by side. */
-export function legendCodeCellNF(ctx: EngineContext, image: PixelImage, bar: ColourBlock): WideBlock {
+export function readWideBlock(ctx: EngineContext, image: PixelImage, bar: ColourBlock): WideBlock {
   const block = findInk(image, bar, 1);
   const codeWidth = Math.min(block.w, Math.max(14, Math.round(1.6 * block.h)));
   clearLonePixels(block);

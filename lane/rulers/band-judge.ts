@@ -9,11 +9,11 @@ import {
   type RulerReading,
   type RulerReadSet,
   type RulerTooth,
+  readBandOnce,
   readingsOf,
-  rocrBandRead,
   zoneOf,
 } from './band-read.ts';
-import { rocrGlyphsIn } from './glyphs.ts';
+import { glyphsOnBand } from './glyphs.ts';
 
 /** A ruler as its printed numbers show it, in the picture's pixels from the window's start along the band. */
 export interface RulerBandFit {
@@ -30,7 +30,7 @@ const BIN = 0.15;
 const CLUSTER_MIN = 10;
 
 /** Whether numbers 1, 2, 3 … stand along the band, and that it ends where the last of them stands. */
-export function rocrBandJudge(image: PixelImage, set: RulerReadSet): RulerBandFit | null {
+export function judgeRuler(image: PixelImage, set: RulerReadSet): RulerBandFit | null {
   if (set.readings.length < 8) return null;
   set.readings.sort((a, b) => a.place - b.place);
   const cluster = agreeing(set);
@@ -112,7 +112,7 @@ function goesOn(
   if (along[1] - along[0] < 4 || beside[1] - beside[0] < 4) return false;
   const [x, y] = across ? [along, beside] : [beside, along];
   const probe = { x0: x[0], x1: x[1], y0: y[0], y1: y[1] };
-  const { ink, w } = rocrGlyphsIn(image, probe, band.axis, { threshold, end: band.end, ground });
+  const { ink, w } = glyphsOnBand(image, probe, band.axis, { threshold, end: band.end, ground });
 
   const middles = teeth.flatMap(({ glyphs }) =>
     glyphs.map((glyph) => (across ? glyph.y0 + glyph.y1 : glyph.x0 + glyph.x1) / 2 / zoom + side),
@@ -134,7 +134,7 @@ function goesOn(
 }
 
 /** Lets several looks at the same band vote on each of its numbers; false when that changes nothing. */
-export function rocrPoolVotes(main: RulerReadSet, sets: readonly RulerReadSet[]): boolean {
+export function poolVotes(main: RulerReadSet, sets: readonly RulerReadSet[]): boolean {
   const near = 0.3 * (main.expected / main.zoom);
   let changed = false;
   for (const tooth of main.teeth) {
@@ -161,7 +161,7 @@ export function rocrPoolVotes(main: RulerReadSet, sets: readonly RulerReadSet[])
 }
 
 /** Reads a band under one setting after the other until it makes sense, then by what all of them read together. */
-export async function rocrBandAnalyze(
+export async function readRulerBand(
   model: ModelSession,
   image: PixelImage,
   band: RulerBand,
@@ -169,12 +169,12 @@ export async function rocrBandAnalyze(
 ): Promise<RulerBandFit | null> {
   const sets: RulerReadSet[] = [];
   for (const setting of settings) {
-    const set = await rocrBandRead(model, image, band, setting);
-    const fit = set && rocrBandJudge(image, set);
+    const set = await readBandOnce(model, image, band, setting);
+    const fit = set && judgeRuler(image, set);
     if (fit) return fit;
     if (set) sets.push(set);
   }
   if (sets.length < 2) return null;
   const main = sets.reduce((best, set) => (set.readings.length > best.readings.length ? set : best));
-  return rocrPoolVotes(main, sets) ? rocrBandJudge(image, main) : null;
+  return poolVotes(main, sets) ? judgeRuler(image, main) : null;
 }

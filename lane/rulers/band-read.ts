@@ -1,11 +1,11 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { Axis } from '../geometry/axis.ts';
-import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
+import { readDigitCells, rulerDigitCell } from '../glyph/digits.ts';
 import type { InkMask } from '../glyph/ink.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 import { bestComb, fitTeeth } from './comb.ts';
-import { type BandWindow, type RulerInk, rocrGlyphsIn } from './glyphs.ts';
+import { type BandWindow, glyphsOnBand, type RulerInk } from './glyphs.ts';
 
 /** One glyph of a printed number, in pixels of the enlarged window. */
 export interface RulerGlyph extends PixelBox {
@@ -76,13 +76,13 @@ const PITCH_TOLERANCE = 0.06;
 export const HALF_ZONE = 0.45;
 
 /** Reads the numbers along a band; null when nothing there looks like a ruler of the expected pitch. */
-export async function rocrBandRead(
+export async function readBandOnce(
   model: ModelSession,
   image: PixelImage,
   band: RulerBand,
   [threshold, zoom]: InkSetting,
 ): Promise<RulerReadSet | null> {
-  const ink = rocrGlyphsIn(image, band, band.axis, { threshold, zoom, end: band.end });
+  const ink = glyphsOnBand(image, band, band.axis, { threshold, zoom, end: band.end });
   const expected = band.pitch * zoom;
   const comb = findComb(ink, band.axis, expected);
   if (!comb) return null;
@@ -107,7 +107,7 @@ export async function looksNumbered(
   setting: InkSetting,
 ): Promise<boolean> {
   const [threshold, zoom] = setting;
-  const ink = rocrGlyphsIn(image, band, band.axis, { threshold, zoom, end: band.end });
+  const ink = glyphsOnBand(image, band, band.axis, { threshold, zoom, end: band.end });
   const comb = findComb(ink, band.axis, band.pitch * zoom);
   if (!comb) return false;
   const { teeth } = cutTeeth(ink, band.axis, comb);
@@ -143,9 +143,9 @@ interface InkedTeeth {
 /** Sets the numbers of all teeth in one run; false when the model fails. */
 async function readTeeth(model: ModelSession, bands: readonly InkedTeeth[]): Promise<boolean> {
   const cells = bands.flatMap(({ ink, teeth }) =>
-    teeth.flatMap(({ glyphs }) => glyphs.map((glyph) => rocrMkCell32(glyph, ink))),
+    teeth.flatMap(({ glyphs }) => glyphs.map((glyph) => rulerDigitCell(glyph, ink))),
   );
-  const digits = await rocrReadDigits(model, cells);
+  const digits = await readDigitCells(model, cells);
   if (!digits) return false;
   let at = 0;
   for (const tooth of bands.flatMap(({ teeth }) => teeth)) {

@@ -2,7 +2,7 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { type Axis, other } from '../geometry/axis.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
-import { type RulerBandFit, rocrBandAnalyze } from './band-judge.ts';
+import { type RulerBandFit, readRulerBand } from './band-judge.ts';
 import { type InkSetting, looksNumbered, type RulerBand } from './band-read.ts';
 import type { BandWindow } from './glyphs.ts';
 import { partWithNumbers } from './part-with-numbers.ts';
@@ -110,7 +110,7 @@ async function readSide(
           : { ...box, x0: box.x0 + at, x1: box.x0 + at + depth };
       const band: RulerBand = { ...window, axis, pitch, end };
       if (!(await mayBeRuler(model, image, band))) continue;
-      const fit = await rocrBandAnalyze(model, image, band, INK);
+      const fit = await readRulerBand(model, image, band, INK);
       // Every window begins at the picture's edge.
       if (fit && fit.read > (best?.read ?? 0)) best = { ...fit, xFirstAbs: fit.first, window };
       // Other windows show the same ruler, and can't show it better.

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { rocrGlyphsIn } from './glyphs.ts';
+import { glyphsOnBand } from './glyphs.ts';
 
 const W = 60;
 const H = 20;
@@ -20,7 +20,7 @@ function band() {
 }
 
 test('digits stand out from their band, whatever its colour; separators, specks and red paint don’t', () => {
-  const { glyphs } = rocrGlyphsIn(band(), WHOLE, 'X');
+  const { glyphs } = glyphsOnBand(band(), WHOLE, 'X');
   expect(glyphs).toEqual([
     { first: 10, last: 13, nearest: 6, furthest: 13, inked: 32 },
     { first: 40, last: 44, nearest: 6, furthest: 13, inked: 40 },
@@ -28,10 +28,10 @@ test('digits stand out from their band, whatever its colour; separators, specks 
 });
 
 test('a vertical band is read downwards, enlarged, and only as far as wanted', () => {
-  const along = rocrGlyphsIn(band(), { ...WHOLE, x0: 5, x1: 25 }, 'Y', { zoom: 2 });
+  const along = glyphsOnBand(band(), { ...WHOLE, x0: 5, x1: 25 }, 'Y', { zoom: 2 });
   expect([along.w, along.h]).toEqual([40, 40]);
   expect(along.glyphs).toHaveLength(1);
   expect(along.glyphs[0].first).toBeGreaterThanOrEqual(11);
-  expect(rocrGlyphsIn(band(), WHOLE, 'X', { end: 35 }).glyphs).toHaveLength(1);
-  expect(rocrGlyphsIn(band(), WHOLE, 'X', { ground: 240 }).ground).toBe(240);
+  expect(glyphsOnBand(band(), WHOLE, 'X', { end: 35 }).glyphs).toHaveLength(1);
+  expect(glyphsOnBand(band(), WHOLE, 'X', { ground: 240 }).ground).toBe(240);
 });

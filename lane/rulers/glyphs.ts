@@ -50,7 +50,7 @@ export interface InkSearch {
  * What is printed on a ruler band. Digits may be lighter or darker than their band, so ink is told by its distance to
  * the band's brightness, which covers most of the window.
  */
-export function rocrGlyphsIn(
+export function glyphsOnBand(
   image: Pick<PixelImage, 'rgb' | 'w'>,
   window: BandWindow,
   axis: Axis,

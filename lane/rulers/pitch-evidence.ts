@@ -52,7 +52,7 @@ const STRIPS: Record<Axis, { near: readonly Part[]; far: readonly Part[] }> = {
  * Another pitch for a doubtful lattice, where rulers at both ends of the picture agree on it: their numbers stand one per
  * cell, whatever is printed inside the grid. Null when they say nothing new.
  */
-export function rulerBandArb(
+export function pitchByRulers(
   image: PixelImage,
   { pitchX, pitchY }: Pick<GridGeometry, 'pitchX' | 'pitchY'>,
 ): PitchEvidence | null {

@@ -23,7 +23,7 @@ const PITCH_MIN = 10;
 const PITCH_MAX = 250;
 
 /** Like-looking letters are digits on a ruler; more than three digits are two numbers run together. */
-export function parseNum(text: string): number | null {
+export function numberOnRuler(text: string): number | null {
   const digits = text.replace(/[OoQqDd]/g, '0').replace(/[IiLl]/g, '1');
   const match = /\d{1,3}/.exec(digits);
   return match && Number(match[0]);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
-import { rulerGeoFix } from './ruler-bands.ts';
+import { latticeBetweenRulers } from './ruler-bands.ts';
 
 const CELL = 20;
 const [COLS, ROWS, LEFT, TOP] = [24, 18, 50, 60];
@@ -34,12 +34,12 @@ test.each([
   ['but told when all that is measured is wanted', {}, { adoptAll: true }, COLS],
   ['one more than four columns off isn’t the rulers’', { originX: LEFT + 8, cols: COLS - 5 }, {}, null],
 ])('between tinted rulers, %s', (_, change, options, cols) => {
-  const found = rulerGeoFix(testContext(), page(), { ...GRID, ...change }, options);
+  const found = latticeBetweenRulers(testContext(), page(), { ...GRID, ...change }, options);
   if (cols === null) return expect(found).toBeNull();
   const near = { originX: expect.closeTo(LEFT, -0.5), originY: expect.closeTo(TOP, -0.5) };
   expect(found).toMatchObject({ ...near, cols, rows: ROWS });
 });
 
 test('rulers of different lengths prove nothing', () => {
-  expect(rulerGeoFix(testContext(), page(COLS - 1), GRID, { adoptAll: true })).toBeNull();
+  expect(latticeBetweenRulers(testContext(), page(COLS - 1), GRID, { adoptAll: true })).toBeNull();
 });

@@ -44,7 +44,7 @@ function rowsOf(image: PixelImage): Rows {
  * Measures the lattice between the tinted rulers above and below a grid: their separators give its columns, the lines
  * that close the grid its rows. Both have to agree. Null unless `loc` is badly off, or all that is measured is wanted.
  */
-export function rulerGeoFix(
+export function latticeBetweenRulers(
   { setting }: Pick<EngineContext, 'setting'>,
   image: PixelImage,
   loc: GridGeometry,

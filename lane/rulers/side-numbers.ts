@@ -4,7 +4,7 @@ import type { TextBox } from '../text/detect.ts';
 import { ppRecBatch } from '../text/read.ts';
 import { axisOf, type Side } from './four-sides.ts';
 import { isWeakSide, type RailSample, sampleOpposingRail } from './opposing-rail.ts';
-import { arithFit, isCounting, parseNum, type RailFit, type RulerItem } from './rail-fit.ts';
+import { arithFit, isCounting, numberOnRuler, type RailFit, type RulerItem } from './rail-fit.ts';
 import { middleOf, type RulerRun, type SideTiming } from './ruler-run.ts';
 
 const READ_SURE = 0.5;
@@ -113,7 +113,7 @@ async function readRulers(
 }
 
 function rulerValue(read: OcrRead | undefined): number | null {
-  const value = read && read.conf >= READ_SURE ? parseNum(read.text) : null;
+  const value = read && read.conf >= READ_SURE ? numberOnRuler(read.text) : null;
   return value && value <= LARGEST ? value : null;
 }
 

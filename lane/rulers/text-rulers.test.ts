@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import { testContext } from '../core/testing.ts';
 import type { Region, TextBox } from '../text/detect.ts';
-import { arithFit, parseNum } from './rail-fit.ts';
+import { arithFit, numberOnRuler } from './rail-fit.ts';
 import type { TextRulerOptions } from './ruler-run.ts';
 import { rulerGeoPP } from './text-rulers.ts';
 
@@ -11,7 +11,7 @@ test.each([
   ['l0', 10],
   ['1234', 123],
   ['颗', null],
-])('"%s" on a ruler is %s', (text, number) => expect(parseNum(text)).toBe(number));
+])('"%s" on a ruler is %s', (text, number) => expect(numberOnRuler(text)).toBe(number));
 
 test('misread numbers don’t bend a ruler, and seven are none', () => {
   const items = Array.from({ length: 12 }, (_, i) => ({

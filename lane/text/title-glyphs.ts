@@ -1,7 +1,7 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
-import { rocrMkCell32, rocrReadDigits } from '../glyph/digits.ts';
-import { otsuT } from '../glyph/ink.ts';
+import { readDigitCells, rulerDigitCell } from '../glyph/digits.ts';
+import { otsuLevel } from '../glyph/ink.ts';
 import { luma709 } from '../image/luma.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
@@ -115,7 +115,7 @@ function shrink(strip: Strip): Strip {
 function inkOf({ grey }: Strip): Uint8Array {
   const levels = new Uint32Array(256);
   for (const value of grey) levels[Math.trunc(value)]++;
-  const threshold = otsuT(levels);
+  const threshold = otsuLevel(levels);
   return Uint8Array.from(grey, (value) => Number(value <= threshold));
 }
 
@@ -159,9 +159,9 @@ async function spell(
   const digits = glyphs.filter((_, i) => kinds[i] === 'digit');
   // Rulers have numbers, but no words between them.
   if (digits.length < 4 || kinds.filter((kind) => kind === 'word').length < WORDS) return null;
-  const read = await rocrReadDigits(
+  const read = await readDigitCells(
     model,
-    digits.map((glyph) => rocrMkCell32(glyph, { ink, w: strip.w, h: strip.h })),
+    digits.map((glyph) => rulerDigitCell(glyph, { ink, w: strip.w, h: strip.h })),
   );
   if (!read) return null;
   let at = 0;

@@ -39,7 +39,7 @@ interface Piece {
 }
 
 /** What the text at the top of a picture declares; null unless it names the number of beads. */
-export async function titleSpecOcr(
+export async function readDeclaration(
   ctx: EngineContext,
   sessions: BatchSessions & Pick<ModelSessions, 'ppDet'>,
   image: PixelImage,

@@ -1,9 +1,9 @@
 import { createCanvas } from '@napi-rs/canvas';
 import type { Rgb } from '../../lane/colour/lab.ts';
-import { rocrMkCell32 } from '../../lane/glyph/digits.ts';
+import { rulerDigitCell } from '../../lane/glyph/digits.ts';
 import { glyphCell } from '../../lane/glyph/glyph-cell.ts';
 import type { CellPatch, PixelImage } from '../../lane/image/types.ts';
-import { type GlyphRun, rocrGlyphsIn } from '../../lane/rulers/glyphs.ts';
+import { type GlyphRun, glyphsOnBand } from '../../lane/rulers/glyphs.ts';
 import { BEADS, css, grey, lumaOf, mix, WHITE } from '../charts/colours.ts';
 import { cssFont, type Face } from '../charts/fonts.ts';
 import { blur, pixelsOf, recompress, resize } from '../charts/pixels.ts';
@@ -86,14 +86,14 @@ await stream((random, faces) => {
   const zoom = random.pick([1, 1, 2, 3]);
   const threshold = random.pick([28, 28, 18, 65]);
   const whole = { x0: 0, y0: 0, x1: picture.w, y1: picture.h };
-  const print = rocrGlyphsIn(picture, whole, 'X', { threshold, zoom });
+  const print = glyphsOnBand(picture, whole, 'X', { threshold, zoom });
   const soft = random.chance(0.2);
   const cells: [CellPatch, CellLabel][] = [];
   for (const run of print.glyphs) {
     const label = labelOf(run, zoom, characters);
     if (!label || run.furthest - run.nearest < 5) continue;
     const box = { x0: run.first, x1: run.last, y0: run.nearest, y1: run.furthest };
-    const patch = soft ? glyphCell(print, box) : rocrMkCell32(box, print);
+    const patch = soft ? glyphCell(print, box) : rulerDigitCell(box, print);
     cells.push([patch, label]);
   }
   return cells.map(([patch, label]) => cellRecord(patch, label));

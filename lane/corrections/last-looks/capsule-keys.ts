@@ -1,6 +1,6 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -31,18 +31,19 @@ export function addCapsuleKeys(
   if (Object.keys(declared).length >= MOSTLY_READ * chips.length) return;
   const known = new Set(Object.keys(declared).map(codeKey));
   const cellsLike = (colour: Rgb) =>
-    codes.filter((code, i) => code !== null && dERGB(colours[i], colour) <= APART.cells).length;
+    codes.filter((code, i) => code !== null && gateDistance(colours[i], colour) <= APART.cells).length;
   let added = 0;
   for (const { hi64, num, cc } of chips) {
     const code = hi64 && normCode(hi64.code);
     if (!code || hi64.conf || known.has(code) || hi64.votes < 3 || hi64.gap < 1) continue;
     const bead = MARD.get(code);
     const isColourful = bead && Math.max(...bead) - Math.min(...bead) >= COLOURFUL;
-    if ((num !== null && num < FEWEST_CELLS) || (isColourful && dERGB(cc, bead) > APART.bead)) continue;
+    if ((num !== null && num < FEWEST_CELLS) || (isColourful && gateDistance(cc, bead) > APART.bead))
+      continue;
     const count = cellsLike(cc);
     const isKnown = Object.entries(declared).some(([key, quantity]) => {
       const anchor = stats?.anchors.get(codeKey(key));
-      const isAlike = anchor && dERGB(anchor, cc) <= APART.known;
+      const isAlike = anchor && gateDistance(anchor, cc) <= APART.known;
       return isAlike && Math.abs((quantity ?? 0) - count) <= Math.max(8, 0.25 * count);
     });
     if (count < FEWEST_CELLS || isKnown) continue;

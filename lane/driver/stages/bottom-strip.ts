@@ -1,6 +1,6 @@
 import { countCells } from '../../cells/cell-codes.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { mardStripQtyRead } from '../../legend/chips/bottom-strip.ts';
+import { readCodedStrip } from '../../legend/chips/bottom-strip.ts';
 import { cellsOfChip } from '../../legend/chips/rescue.ts';
 import { legendOfStrip } from '../../legend/chips/strip-legend.ts';
 import { replaceLegend } from '../changes.ts';
@@ -23,7 +23,7 @@ async function readStrip(ctx: EngineContext, run: RecognitionRun): Promise<void>
   if (!grid.chips) return;
   const counts = countCells(grid.codes);
   const models = { code: sessions.cellLegendNew, digit: sessions.chipDigit ?? sessions.appQtyApp };
-  const { chips, refused } = await mardStripQtyRead(ctx, picture, grid.chips, models, counts);
+  const { chips, refused } = await readCodedStrip(ctx, picture, grid.chips, models, counts);
   const found = legendOfStrip(chips, counts);
   if (!found) return;
   const { declared, printed } = found;

@@ -3,7 +3,7 @@ import { codeKey, normCode } from '../../colour/codes.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { anchorColours } from '../../corrections/anchors.ts';
-import { ensKeySupport } from '../../corrections/key-support.ts';
+import { keySupport } from '../../corrections/key-support.ts';
 import { emptyJunk, sweepLeftovers } from '../../corrections/leftovers.ts';
 import { addMissedColours, judgeQuantities, pruneKeys } from '../../corrections/plausible-keys.ts';
 import { dropKey } from '../../legend/legend.ts';
@@ -42,7 +42,7 @@ export async function proveKeys(ctx: EngineContext, run: RecognitionRun): Promis
     if (cells.length < setting('LEG_ENS_MINC') || (block && !isNearWhite(block))) continue;
     try {
       const most = setting('LEG_ENS_MAXC');
-      const { n, stable } = await ensKeySupport(sessions.cell, picture, grid.loc, cells, code, most);
+      const { n, stable } = await keySupport(sessions.cell, picture, grid.loc, cells, code, most);
       if (stable < setting('LEG_ENS_SUP') * n) dropKey(legend, key);
     } catch {
       return;

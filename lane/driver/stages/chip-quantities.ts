@@ -3,12 +3,12 @@ import { codeKey, normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { openModelFile } from '../../core/model-sessions.ts';
 import type { ModelSession, ModelSessions } from '../../core/sessions.ts';
-import { chipStripQtyRead } from '../../legend/chips/capsules.ts';
+import { readCapsuleQuantities } from '../../legend/chips/capsules.ts';
 import { readChipLines } from '../../legend/chips/chip-lines.ts';
 import type { ChipQuantity, CodeBox } from '../../legend/chips/quantity.ts';
 import { settleQuantities } from '../../legend/chips/settle-quantities.ts';
-import { qtyLocateUniversal } from '../../legend/chips/text-below.ts';
-import { mard221QtyRead } from '../../legend/chips/white-band.ts';
+import { readQuantitiesBelow } from '../../legend/chips/text-below.ts';
+import { readQuantitiesUnder } from '../../legend/chips/white-band.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 
@@ -42,15 +42,15 @@ async function readAll(ctx: EngineContext, run: RecognitionRun): Promise<ChipQua
   const path = ctx.setting('CHIP_QTY_MODEL_FILE');
   const chosen = path ? await openModelFile(ctx, path) : null;
   const digit = chosen ?? modelFor(ctx.setting('CHIP_QTY_MODEL'), sessions);
-  const readings = await chipStripQtyRead(ctx, picture, grid.chips, { digit, whole: cellQty64 });
+  const readings = await readCapsuleQuantities(ctx, picture, grid.chips, { digit, whole: cellQty64 });
   if (legendLine) readings.unshift(...(await readChipLines(ctx, legendLine, picture, grid.chips)));
   const band = chosen ?? chipDigit221 ?? digit;
   if (!ctx.setting('LEG_STRIP221') || !band) return readings;
   const models = { band, line: chipDigitText };
   const boxes = codeBoxesOf(run);
-  const under = await mard221QtyRead(ctx, picture, grid.chips, models, boxes).catch(() => null);
+  const under = await readQuantitiesUnder(ctx, picture, grid.chips, models, boxes).catch(() => null);
   // Where nothing stands right under the chips, quantities may stand further below.
-  const below = under?.length === 0 ? await qtyLocateUniversal(picture, band, boxes).catch(() => []) : [];
+  const below = under?.length === 0 ? await readQuantitiesBelow(picture, band, boxes).catch(() => []) : [];
   return [...readings, ...(under ?? []), ...below];
 }
 

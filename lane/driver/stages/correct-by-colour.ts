@@ -1,10 +1,10 @@
 import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { type Arbitrated, colorArbitrate, passQuantities } from '../../corrections/arbitrate.ts';
-import { colorCrossValidate } from '../../corrections/cross-validate.ts';
-import { phantomBucketSweep } from '../../corrections/phantom.ts';
-import { embedColorRecount } from '../../corrections/recount.ts';
+import { type Arbitrated, mergeByColour, passQuantities } from '../../corrections/arbitrate.ts';
+import { moveMinorities } from '../../corrections/cross-validate.ts';
+import { dissolvePhantoms } from '../../corrections/phantom.ts';
+import { recountWithinKey } from '../../corrections/recount.ts';
 import type { LegendSource } from '../../legend/legend.ts';
 import { sum } from '../../math/numeric.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -15,7 +15,7 @@ export function recountByColour(ctx: EngineContext, run: RecognitionRun) {
   const isRouted = typeof legend.source === 'object' && legend.source?.routedSynth;
   if (!colourBars(run) || !legend.declared || (isRouted && ctx.setting('RCOUNT_SYNTH_SKIP'))) return null;
   const { declared } = legend;
-  const found = changingQuantities(run, () => embedColorRecount(ctx, grid.codes, declared, grid.colours));
+  const found = changingQuantities(run, () => recountWithinKey(ctx, grid.codes, declared, grid.colours));
   return found?.moved ? found : null;
 }
 
@@ -34,7 +34,7 @@ export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
   if (!key || run.route || !showsPalette(run)) return null;
   const endorsed = colourBars(run)?.endorsed;
   const before = { ...key };
-  const swept = changingQuantities(run, () => phantomBucketSweep(ctx, grid, key, legend.trusted, endorsed));
+  const swept = changingQuantities(run, () => dissolvePhantoms(ctx, grid, key, legend.trusted, endorsed));
   if (ctx.setting('LEG_PHKEEP')) {
     const read = readItems(legend.source);
     for (const code of swept?.dropped ?? []) if (code in before && read.has(code)) key[code] = before[code];
@@ -48,7 +48,7 @@ export function crossValidate(ctx: EngineContext, run: RecognitionRun) {
   const key = declaredKey(run);
   if (!key || run.route || !legend.blockOf) return null;
   const { blockOf, trusted } = legend;
-  return changingQuantities(run, () => colorCrossValidate(ctx, grid, key, blockOf, trusted));
+  return changingQuantities(run, () => moveMinorities(ctx, grid, key, blockOf, trusted));
 }
 
 /** A key that declares far more beads than there are was misread; its codes stay, with the grid's counts. */
@@ -71,7 +71,7 @@ export function arbitrate(ctx: EngineContext, run: RecognitionRun) {
   const before = [...grid.codes];
   let found: Arbitrated | null;
   try {
-    found = colorArbitrate(ctx, grid.codes, declared, grid.colours, borneOutCodes(run));
+    found = mergeByColour(ctx, grid.codes, declared, grid.colours, borneOutCodes(run));
   } catch {
     grid.codes = before;
     return null;

@@ -2,13 +2,13 @@ import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { anchorColours } from '../../corrections/anchors.ts';
-import { countAlign } from '../../corrections/count-align.ts';
-import { inkPolarityFix } from '../../corrections/ink-polarity.ts';
+import { alignWithKey } from '../../corrections/count-align.ts';
+import { mendByInk } from '../../corrections/ink-polarity.ts';
 import { detectMisreadKeys } from '../../corrections/misread-keys.ts';
 import { addMissedKeys } from '../../corrections/missed-keys.ts';
 import { refreshQuantities } from '../../corrections/recount.ts';
-import { constrainedRedecode } from '../../corrections/redecode.ts';
-import { legendConstrainedRemap } from '../../corrections/remap.ts';
+import { redecodeWithinKey } from '../../corrections/redecode.ts';
+import { remapToKey } from '../../corrections/remap.ts';
 import { sum } from '../../math/numeric.ts';
 import { renameKey } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -53,7 +53,7 @@ export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
   // Quantities of big blocks are often counted, so that few say what the chart itself declares.
   const isBig = countedInBlocks(run).length >= COUNTED * (marks.nc || Object.keys(key).length);
   if (declared < ctx.setting('CD_REALCOV_MIN') * beads && !isBig) return null;
-  const redecoded = constrainedRedecode(ctx, grid, key);
+  const redecoded = redecodeWithinKey(ctx, grid, key);
   return (
     redecoded && {
       ...redecoded,
@@ -68,7 +68,7 @@ export function remap(ctx: EngineContext, run: RecognitionRun) {
   const { codes, colours } = run.grid;
   const key = declaredKey(run);
   if (!key || isForSpecialist(ctx, run)) return null;
-  const remapped = legendConstrainedRemap(ctx, codes, key, anchorColours(codes, colours));
+  const remapped = remapToKey(ctx, codes, key, anchorColours(codes, colours));
   return remapped.moved ? remapped : null;
 }
 
@@ -84,7 +84,7 @@ export function refresh(_: EngineContext, run: RecognitionRun): void {
 export function matchInk(ctx: EngineContext, run: RecognitionRun) {
   const key = declaredKey(run);
   if (!key || run.route || isForSpecialist(ctx, run)) return null;
-  const fixed = inkPolarityFix(ctx, run.grid.codes, run.grid.cells, key);
+  const fixed = mendByInk(ctx, run.grid.codes, run.grid.cells, key);
   return fixed.changed ? fixed : null;
 }
 
@@ -94,6 +94,6 @@ export async function alignCounts(ctx: EngineContext, run: RecognitionRun) {
   if (!legend || run.route || isForSpecialist(ctx, run)) return null;
   const anchors = anchorColours(codes, colours);
   const chart = { ...run.grid, legend, anchors, printed: run.legend.printed };
-  const aligned = await countAlign(ctx, chart, run.sessions.cell);
+  const aligned = await alignWithKey(ctx, chart, run.sessions.cell);
   return Object.values(aligned).some((changes) => Object.keys(changes).length) ? aligned : null;
 }

@@ -1,5 +1,5 @@
 import { countCells } from '../../cells/cell-codes.ts';
-import { colorConsensus } from '../../cells/consensus.ts';
+import { agreeByColour } from '../../cells/consensus.ts';
 import { readMargin } from '../../cells/logits.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
@@ -31,7 +31,7 @@ export function gridLegend(ctx: EngineContext, run: RecognitionRun): void {
 
 function countGrid(ctx: EngineContext, run: RecognitionRun): void {
   const { grid, legend, picture } = run;
-  const consensus = isLegible(grid) ? null : colorConsensus(ctx, grid.codes, grid.cells);
+  const consensus = isLegible(grid) ? null : agreeByColour(ctx, grid.codes, grid.cells);
   if (consensus) run.reports.consensus = consensus;
   const counted = legendFromGrid(picture, grid.loc, grid.codes, grid.rows);
   if (!counted) return;

@@ -1,6 +1,6 @@
 import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
@@ -93,7 +93,7 @@ function blocksBorneOut(
 ): number {
   const distances = Object.keys(declared ?? {}).flatMap((key) => {
     const [block, bead] = [blockOf?.[key] ?? blockOf?.[codeKey(key)], MARD.get(codeKey(key))];
-    return block && bead ? [dERGB(block, bead)] : [];
+    return block && bead ? [gateDistance(block, bead)] : [];
   });
   const near = distances.filter((distance) => distance <= setting('LEG_EMBED_TRUST_DE')).length;
   const isKey =

@@ -20,7 +20,7 @@ interface Tile {
 }
 
 /** Finds a chart's lattice by its beads; null where they lie in no rows and columns. */
-export async function beadLocate(
+export async function findBeadLattice(
   ctx: EngineContext,
   model: ModelSession,
   image: PixelImage,

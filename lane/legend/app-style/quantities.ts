@@ -11,7 +11,7 @@ import {
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
-import { qtyWinInLegendQ } from '../quantity-window.ts';
+import { mayHoldQuantities } from '../quantity-window.ts';
 import { byLeft } from '../scan/state.ts';
 import { barDigits } from './bar-digits.ts';
 import { rowsOf } from './blocks.ts';
@@ -107,7 +107,7 @@ const cellsOf = ({ mask, pieces }: Print): CellPatch[] =>
 
 function printIn({ ctx, page }: QuantitySearch, box: PixelBox): InkMask | null {
   const { w, h } = boxSize(box);
-  if (w <= 1 || h <= 1 || !qtyWinInLegendQ(ctx, box.y0, box.y1)) return null;
+  if (w <= 1 || h <= 1 || !mayHoldQuantities(ctx, box.y0, box.y1)) return null;
   const mask = clearPrint(page, box);
   purgeWatermark(mask.ink, mask.w, mask.h);
   return mask;

@@ -54,7 +54,7 @@ const LAST_GAP = 90;
  * Reads a legend whose chips carry their code, with the quantity behind it in brackets or on the paper right of the chip.
  * `counts` says how often the grid shows each code.
  */
-export async function mardStripQtyRead(
+export async function readCodedStrip(
   ctx: EngineContext,
   image: PixelImage,
   strip: ChipStrip,

@@ -33,7 +33,7 @@ export const capsulesOf = (ctx: EngineContext, image: PixelImage, { rows }: Chip
  * Reads the quantities printed in brackets on chips, behind the code. Chips so low that digits can't be told apart are
  * read whole.
  */
-export async function chipStripQtyRead(
+export async function readCapsuleQuantities(
   ctx: EngineContext,
   image: PixelImage,
   strip: ChipStrip,

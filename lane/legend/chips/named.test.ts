@@ -3,7 +3,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { testContext } from '../../core/testing.ts';
 import type { Chip } from './find-strip.ts';
-import { chipBodiesPaletteMatch, chipPaletteLegend } from './named.ts';
+import { chipPaletteLegend, countNamedChips } from './named.ts';
 
 const SIDE = 20;
 
@@ -26,7 +26,7 @@ test('chips are named by their colour; where two beads share it, the grid tells 
     chipPaletteLegend(testContext(), image, strip, new Map(counts)).codes;
   expect(read([])).toEqual(['A4', 'C5', 'F5', 'H7']);
   expect(read([['R11', 3]])).toEqual(['A4', 'C5', 'F5', 'H7', 'R11']);
-  expect(chipBodiesPaletteMatch(image, strip)).toEqual({ matched: 4, total: 5 });
+  expect(countNamedChips(image, strip)).toEqual({ matched: 4, total: 5 });
 });
 
 test('a row in which most colours are no beads is no legend', () => {

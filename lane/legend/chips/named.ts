@@ -26,7 +26,7 @@ export const clearlyNamed = (image: PixelImage, strip: ChipStrip): string[] =>
   });
 
 /** How many chips a bead's colour names: whether a strip is a legend at all. */
-export const chipBodiesPaletteMatch = (
+export const countNamedChips = (
   image: PixelImage,
   strip: ChipStrip | null,
 ): { matched: number; total: number } => ({

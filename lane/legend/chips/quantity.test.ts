@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { adoptChipQty, type PrintedDigit } from './quantity.ts';
+import { believedQuantity, type PrintedDigit } from './quantity.ts';
 
 const read = (text: string, sure: number, isCut = false): PrintedDigit[] =>
   [...text].map((digit) => ({
@@ -21,5 +21,5 @@ test.each([
   ['a doubtful number that the count confirms', read('12', 0.7), 12, 12],
   ['a doubtful number that it contradicts', read('12', 0.7), 72, null],
 ])('%s', (_, digits, count, expected) => {
-  expect(adoptChipQty(digits, count)).toBe(expected);
+  expect(believedQuantity(digits, count)).toBe(expected);
 });

@@ -84,7 +84,7 @@ export const leastSure = (digits: readonly LikelyDigit[]): number =>
  * The quantity that a reading stands for, if any: a wrong one would tell people to buy beads that they don't need, while
  * one left out is only replaced by the grid's own count. `count` is that count, 0 where the grid doesn't show the code.
  */
-export function adoptChipQty(digits: readonly PrintedDigit[], count: number): number | null {
+export function believedQuantity(digits: readonly PrintedDigit[], count: number): number | null {
   const number = numberOf(digits);
   if (leastSure(digits) < SURE) return count && canSpell(digits, count) ? count : null;
   if (!count) return number;

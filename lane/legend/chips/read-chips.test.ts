@@ -6,11 +6,11 @@ import { MARD } from '../../colour/mard.ts';
 import type { FloatTensor } from '../../core/sessions.ts';
 import { testContext } from '../../core/testing.ts';
 import { nodeHost } from '../../node/host.ts';
-import { mardStripQtyRead } from './bottom-strip.ts';
-import { chipStripQtyRead } from './capsules.ts';
+import { readCodedStrip } from './bottom-strip.ts';
+import { readCapsuleQuantities } from './capsules.ts';
 import { type ChipStrip, chipStripFind } from './find-strip.ts';
 import { numberOf } from './quantity.ts';
-import { mard221QtyRead } from './white-band.ts';
+import { readQuantitiesUnder } from './white-band.ts';
 
 const ctx = testContext();
 const digit = await nodeHost.openModel('lane/models/cellcnn_chipdigit_v4.onnx');
@@ -28,11 +28,14 @@ function chartWith(kind: LegendKind) {
 type Found = { code: string; digits: { digit: number; sure: number }[] | null };
 
 test.each<[LegendKind, (chart: ReturnType<typeof chartWith>) => Promise<Found[]>]>([
-  ['chip-band', ({ picture, strip }) => mard221QtyRead(ctx, picture, strip, { band: digit, line: null }, [])],
+  [
+    'chip-band',
+    ({ picture, strip }) => readQuantitiesUnder(ctx, picture, strip, { band: digit, line: null }, []),
+  ],
   [
     'chip-beside',
     async ({ picture, strip, counts }) =>
-      (await mardStripQtyRead(ctx, picture, strip, { code: null, digit }, counts)).chips,
+      (await readCodedStrip(ctx, picture, strip, { code: null, digit }, counts)).chips,
   ],
 ])('quantities printed as on %s are read', async (kind, read) => {
   const chart = chartWith(kind);
@@ -63,7 +66,7 @@ test('low chips are handed over whole, pixel by pixel in their own colour; highe
       return oneDigit(img);
     },
   };
-  const read = await chipStripQtyRead(ctx, { rgb, w: 100, h: 60 }, strip, { digit: null, whole });
+  const read = await readCapsuleQuantities(ctx, { rgb, w: 100, h: 60 }, strip, { digit: null, whole });
   expect(read).toMatchObject([{ by: 'whole', digits: [{ digit: 7 }] }]);
   expect(seen[0].dims).toEqual([1, 3, 64, 64]);
   expect([...seen[0].data.subarray(0, 3)].map((share) => Math.round(share * 255))).toEqual(colour);

@@ -1,7 +1,7 @@
 import { bucketsOf } from '../../cells/buckets.ts';
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 
@@ -22,10 +22,10 @@ export function cellsOfChip(
   const buckets = bucketsOf(codes, colours);
   const anchors = [...buckets.values()].filter(({ cells }) => cells.length >= 3);
   const isTwin = anchors.some(
-    (other) => other.code !== code && dERGB(other.colour, body) <= setting('BSTRIP_RESCUE_TWIN'),
+    (other) => other.code !== code && gateDistance(other.colour, body) <= setting('BSTRIP_RESCUE_TWIN'),
   );
   if (isTwin) return [];
-  const fromChip = (cell: number) => dERGB(colours[cell], body);
+  const fromChip = (cell: number) => gateDistance(colours[cell], body);
   const reach = setting('BSTRIP_RESCUE_DE');
   const own = buckets.get(code)?.cells ?? [];
   if (own.length) return own.length <= 2 && own.every((cell) => fromChip(cell) <= reach) ? [...own] : [];
@@ -35,7 +35,7 @@ export function cellsOfChip(
     const read = codes[cell];
     if (!read || fromChip(cell) > reach) return false;
     const anchor = anchorOf.get(codeKey(read));
-    return !anchor || dERGB(colours[cell], anchor) >= fromChip(cell) + setting('BSTRIP_RESCUE_MG');
+    return !anchor || gateDistance(colours[cell], anchor) >= fromChip(cell) + setting('BSTRIP_RESCUE_MG');
   });
   const beads = codes.filter(Boolean).length;
   return misread.length >= 2 && misread.length <= Math.max(MOST, Math.ceil(MOST_SHARE * beads))

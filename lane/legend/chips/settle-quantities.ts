@@ -3,7 +3,7 @@ import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { Legend } from '../legend.ts';
-import { adoptChipQty, type ChipQuantity, leastSure, numberOf } from './quantity.ts';
+import { believedQuantity, type ChipQuantity, leastSure, numberOf } from './quantity.ts';
 
 /** A chart's key, as far as printed quantities are weighed against it. */
 export interface KnownKey {
@@ -78,7 +78,7 @@ function quantityOf({ setting }: EngineContext, reading: ChipQuantity, count: nu
   if (by === 'band' && digits.length === 1 && digits[0].sure >= SURE && setting('QTY_S221_1DIG')) {
     return digits[0].digit;
   }
-  return digits.length ? adoptChipQty(digits, count) : null;
+  return digits.length ? believedQuantity(digits, count) : null;
 }
 
 /** A code outside the key can't have more beads than there are, nor many without the grid showing one. */

@@ -1,5 +1,5 @@
 import type { StripChip } from './bottom-strip.ts';
-import { adoptChipQty } from './quantity.ts';
+import { believedQuantity } from './quantity.ts';
 
 export interface StripLegend {
   declared: Record<string, number>;
@@ -22,7 +22,7 @@ export function legendOfStrip(
   for (const { code, digits } of chips) {
     if (code in declared) continue;
     const count = counts.get(code) ?? 0;
-    const quantity = digits && adoptChipQty(digits, count);
+    const quantity = digits && believedQuantity(digits, count);
     // One of the two must be wrong, and the grid's count does no harm.
     const isAbsurd = quantity !== null && count > 0 && (quantity < 0.5 * count || quantity > 2 * count);
     if (quantity !== null && !isAbsurd) {

@@ -3,7 +3,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { type ChipStrip, chipStripFind } from './find-strip.ts';
-import { chipBodiesPaletteMatch } from './named.ts';
+import { countNamedChips } from './named.ts';
 
 const MOST_ROWS = 5;
 const FEWEST_LEFT = 10;
@@ -41,7 +41,7 @@ function findSwallowed(
     const end = Math.min(image.h - 1, Math.round(bottom + 3 * pitchY));
     const chips = end - top >= pitchY ? chipStripFind(ctx, image, loc, [top, end]) : null;
     if (!chips || chips.rows[0].by0 >= bottom - 0.5 * pitchY) return { chips: null, rows };
-    const { matched, total } = chipBodiesPaletteMatch(image, chips);
+    const { matched, total } = countNamedChips(image, chips);
     const above = matched >= 4 && matched >= 0.6 * total ? rowsAbove(loc, chips) : rows;
     const isCut = above < rows && rows - above <= MOST_ROWS && above >= FEWEST_LEFT;
     return isCut ? { chips, rows: above } : { chips: null, rows };

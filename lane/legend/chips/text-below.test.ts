@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import { pixelsOf } from '../../../training/charts/pixels.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CodeBox } from './quantity.ts';
-import { qtyLocateUniversal } from './text-below.ts';
+import { readQuantitiesBelow } from './text-below.ts';
 
 /** Says 7 to every digit. */
 const model: ModelSession = {
@@ -62,7 +62,7 @@ test.each<[string, Row[], number]>([
   ['higher print is no quantity', [{ blocks: 3, height: 40, numbers: 3, text: 33 }], 0],
 ])('%s', async (_, rows, count) => {
   const { image, boxes } = page(rows);
-  const found = await qtyLocateUniversal(image, model, boxes);
+  const found = await readQuantitiesBelow(image, model, boxes);
   expect(found.map(({ code, digits }) => [code, digits.map(({ digit }) => digit)])).toEqual(
     boxes.slice(0, count).map(({ code }) => [code, [7, 7]]),
   );

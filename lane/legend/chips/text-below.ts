@@ -17,7 +17,7 @@ const GREY = 40;
  * Reads quantities that stand as plain text further below coloured blocks. `codeBoxes` says where codes were read: a
  * legend has at least three in a row, and most of a row have a quantity.
  */
-export async function qtyLocateUniversal(
+export async function readQuantitiesBelow(
   image: PixelImage,
   model: ModelSession,
   codeBoxes: readonly CodeBox[],

@@ -55,7 +55,7 @@ const LOOPLESS = [1, 2, 3, 5, 7];
  * Reads quantities printed under chips: on a white band that joins the chip, or in a line of text below an empty one.
  * Several chips may carry one code; their quantities add up.
  */
-export async function mard221QtyRead(
+export async function readQuantitiesUnder(
   ctx: EngineContext,
   image: PixelImage,
   strip: ChipStrip,

@@ -1,5 +1,5 @@
 import { codeKey } from '../../colour/codes.ts';
-import { barHueDh } from '../../colour/hue.ts';
+import { hueApart } from '../../colour/hue.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
@@ -50,7 +50,7 @@ function isForeign(
   code: string,
   count: number,
 ): boolean {
-  const apart = colour && setting('LEG_ROUTE_PSELF') ? barHueDh(colour, code) : null;
+  const apart = colour && setting('LEG_ROUTE_PSELF') ? hueApart(colour, code) : null;
   if (apart === null) return false;
   return apart > setting('LEG_RP_DH1') || (apart > setting('LEG_RP_DH2') && count >= setting('LEG_RP_N2'));
 }
@@ -76,7 +76,7 @@ function isBorneOut({ read, blockOf, stats, vivid }: KeyEvidence, code: string):
 
 function hasOwnHue(colour: Rgb, code: string): boolean {
   const bead = MARD.get(code);
-  const apart = bead && !isNearWhite(bead) ? barHueDh(colour, code) : null;
+  const apart = bead && !isNearWhite(bead) ? hueApart(colour, code) : null;
   return apart !== null && apart <= 30;
 }
 

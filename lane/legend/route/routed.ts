@@ -1,4 +1,4 @@
-import { barHueDh, barHueOf } from '../../colour/hue.ts';
+import { hueApart, hueDegrees } from '../../colour/hue.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { chromaOf } from '../../colour/shade.ts';
@@ -7,6 +7,6 @@ import { chromaOf } from '../../colour/shade.ts';
 export function contradicts(colour: Rgb | undefined, code: string): boolean {
   const bead = MARD.get(code);
   if (!colour || !bead) return false;
-  if (chromaOf(bead) >= 150 && barHueOf(colour) === null) return true;
-  return (barHueDh(colour, code) ?? 0) > 12 && colourDistance(colour, bead) > 70;
+  if (chromaOf(bead) >= 150 && hueDegrees(colour) === null) return true;
+  return (hueApart(colour, code) ?? 0) > 12 && colourDistance(colour, bead) > 70;
 }

@@ -4,7 +4,7 @@ import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { glyphCell } from '../../glyph/glyph-cell.ts';
-import { type InkComponent, inkComponents, otsuT } from '../../glyph/ink.ts';
+import { type InkComponent, inkComponents, otsuLevel } from '../../glyph/ink.ts';
 import { luma601 } from '../../image/luma.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
@@ -101,7 +101,7 @@ function inkOf({ luma, w, h }: Capsule, part: PixelBox): Uint8Array {
   for (let y = part.y0; y <= part.y1; y++) {
     for (let x = part.x0; x <= part.x1; x++) levels[Math.floor(luma[y * w + x])]++;
   }
-  const threshold = otsuT(levels);
+  const threshold = otsuLevel(levels);
   let dark = 0;
   let total = 0;
   for (let y = part.y0; y <= part.y1; y++) {

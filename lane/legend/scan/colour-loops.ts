@@ -1,9 +1,9 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
-import { famAbstain } from '../../colour/family.ts';
-import { dERGB, srgb2labM } from '../../colour/gate-distance.ts';
+import { isColourTooWeak } from '../../colour/family.ts';
+import { gateDistance, gateLab } from '../../colour/gate-distance.ts';
 import { ciede2000, colourDistance, type Lab, type Rgb, rgbToLab } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
-import { CARB_LAB } from '../../colour/nearest.ts';
+import { BEAD_LABS } from '../../colour/nearest.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { type Evidence, isClaimed, move, release, sharesHead } from './evidence.ts';
@@ -19,7 +19,7 @@ export function resolveContradictions(evidence: Evidence): void {
     moved = false;
     for (const item of evidence.items) {
       const better = contradicted(evidence, item);
-      if (!better || famAbstain(evidence.ctx, item.code, better)) continue;
+      if (!better || isColourTooWeak(evidence.ctx, item.code, better)) continue;
       move(evidence, item, better);
       moved = true;
     }
@@ -30,10 +30,13 @@ function contradicted(evidence: Evidence, item: LegendItem): string | null {
   const { code: own, colour, quantity, movedFrom } = item;
   const bead = COMMON_MARD.get(own);
   if (!bead || quantity === null || movedFrom || evidence.proven.has(item)) return null;
-  const off = dERGB(colour, bead);
+  const off = gateDistance(colour, bead);
   if (off < 12) return null;
   const { counts, support } = evidence.grid;
-  const distances = [...COMMON_MARD].map(([code, other]) => ({ code, distance: dERGB(colour, other) }));
+  const distances = [...COMMON_MARD].map(([code, other]) => ({
+    code,
+    distance: gateDistance(colour, other),
+  }));
   const sorted = distances.map(({ distance }) => distance).sort((a, b) => a - b);
   let best: { code: string; distance: number } | null = null;
   for (const { code, distance } of distances) {
@@ -55,10 +58,10 @@ export function tallyCells(
   rows: number,
 ): number[] {
   const tally = colours.map(() => 0);
-  const blocks = colours.map((colour): Lab | null => (isNearWhite(colour) ? null : srgb2labM(...colour)));
+  const blocks = colours.map((colour): Lab | null => (isNearWhite(colour) ? null : gateLab(...colour)));
   forCentres(image, loc, codes, rows, (_, colour) => {
     if (isNearWhite(colour)) return;
-    const lab = srgb2labM(...colour);
+    const lab = gateLab(...colour);
     let nearest = -1;
     let least = 30;
     for (const [i, block] of blocks.entries()) {
@@ -80,7 +83,7 @@ export function followTally(evidence: Evidence, tally: readonly number[]): void 
     const { code: own, quantity } = item;
     if (quantity === null || isNearWhite(colours[i])) continue;
     const free = [...COMMON_MARD].filter(([code]) => code === own || !isClaimed(evidence, code));
-    const nearest = nearestTwo(free, (bead) => dERGB(colours[i], bead));
+    const nearest = nearestTwo(free, (bead) => gateDistance(colours[i], bead));
     if (!nearest || nearest.code === own) continue;
     const { code, distance, second } = nearest;
     const isDecisive = distance <= 2 && second - distance >= 6;
@@ -96,7 +99,7 @@ export function followTally(evidence: Evidence, tally: readonly number[]): void 
       Math.abs(tally[i] - quantity),
       cells === undefined ? Infinity : Math.abs(cells - quantity),
     );
-    if (off > Math.max(4, Math.ceil(0.12 * quantity)) || famAbstain(ctx, own, code)) continue;
+    if (off > Math.max(4, Math.ceil(0.12 * quantity)) || isColourTooWeak(ctx, own, code)) continue;
     move(evidence, item, code);
   }
 }
@@ -104,14 +107,14 @@ export function followTally(evidence: Evidence, tally: readonly number[]): void 
 /** Names blocks that are far from their code's colour after the one bead that they look like. */
 export function nameByColour({ ctx, items, claims }: Evidence): void {
   for (const item of items) {
-    const own = CARB_LAB.get(item.code);
+    const own = BEAD_LABS.get(item.code);
     if (!own || isNearWhite(item.colour)) continue;
     const lab = rgbToLab(...item.colour);
     if (ciede2000(lab, own) < ctx.setting('LCB_DSELF')) continue;
     const nearest = nearestTwo(MARD, (bead: Rgb) => ciede2000(lab, rgbToLab(...bead)));
     if (!nearest || nearest.code === item.code) continue;
     if (nearest.second - nearest.distance < ctx.setting('LCB_MARGIN')) continue;
-    if (famAbstain(ctx, item.code, nearest.code)) continue;
+    if (isColourTooWeak(ctx, item.code, nearest.code)) continue;
     release(claims, item.code);
     claims.set(nearest.code, (claims.get(nearest.code) ?? 0) + 1);
     item.code = nearest.code;

@@ -1,4 +1,4 @@
-import { cropBoxN } from '../../cells/crop.ts';
+import { cropBox } from '../../cells/crop.ts';
 import { type CellScores, codeOf } from '../../cells/model.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -34,5 +34,5 @@ export async function confirmCodes(
 
 const stretchedCrops = (image: PixelImage, block: PixelBox): CellPatch[] =>
   shiftedBoxes(image, block).flatMap(({ x0, y0, x1, y1 }) =>
-    x1 - x0 < 6 || y1 - y0 < 6 ? [] : [cropBoxN(image, { x0, x1, y0, y1 }, SIZE)],
+    x1 - x0 < 6 || y1 - y0 < 6 ? [] : [cropBox(image, { x0, x1, y0, y1 }, SIZE)],
   );

@@ -1,5 +1,5 @@
-import { famAbstain } from '../../colour/family.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
+import { isColourTooWeak } from '../../colour/family.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
@@ -52,10 +52,10 @@ function freeBeadOf(evidence: Evidence, { code, colour }: LegendItem): string | 
   const { ctx } = evidence;
   if (!ctx.setting('DUP_PAL_RESCUE')) return null;
   const free = [...MARD].filter(([name]) => name !== code && !isClaimed(evidence, name));
-  const nearest = nearestTwo(free, (bead) => dERGB(colour, bead));
+  const nearest = nearestTwo(free, (bead) => gateDistance(colour, bead));
   if (!nearest || nearest.distance > 25) return null;
   const isClear = nearest.second - nearest.distance >= 4 && nearest.distance <= 0.6 * nearest.second;
-  return isClear && !famAbstain(ctx, code, nearest.code) ? nearest.code : null;
+  return isClear && !isColourTooWeak(ctx, code, nearest.code) ? nearest.code : null;
 }
 
 function countMatch(evidence: Evidence, item: LegendItem): string | null {
@@ -64,9 +64,9 @@ function countMatch(evidence: Evidence, item: LegendItem): string | null {
     let best: { code: string; distance: number } | null = null;
     for (const [code] of fitting(evidence, item, related)) {
       const anchor = evidence.grid.anchors.get(code);
-      const distance = anchor ? dERGB(item.colour, anchor) : FAR;
+      const distance = anchor ? gateDistance(item.colour, anchor) : FAR;
       const bead = MARD.get(code);
-      if (gate && (bead ? dERGB(item.colour, bead) : distance) > gate) continue;
+      if (gate && (bead ? gateDistance(item.colour, bead) : distance) > gate) continue;
       if (!best || distance < best.distance) best = { code, distance };
     }
     if (best) return best.code;
@@ -98,7 +98,7 @@ function bestByColour(evidence: Evidence, item: LegendItem, related: boolean): s
   const quantity = item.quantity as number;
   const toBead = (code: string) => {
     const bead = MARD.get(code);
-    return bead ? dERGB(item.colour, bead) : FAR;
+    return bead ? gateDistance(item.colour, bead) : FAR;
   };
   const isBetter = (match: Match, than: Match) =>
     setting('MAIN_STRICT_FIRST') && match.strict !== than.strict
@@ -109,7 +109,7 @@ function bestByColour(evidence: Evidence, item: LegendItem, related: boolean): s
   for (const [code, strict] of fitting(evidence, item, related)) {
     const anchor = grid(evidence, code);
     if (!anchor) continue;
-    const distance = dERGB(item.colour, anchor);
+    const distance = gateDistance(item.colour, anchor);
     if (distance > (related && strict ? 40 : 22)) continue;
     if (usesPalette && MARD.has(code)) {
       const isLargeAndOff = !strict && quantity >= 50 && toBead(code) > setting('MAIN_PAL_GATE');
@@ -150,17 +150,19 @@ function smallMatch({ ctx, grid }: Evidence, item: LegendItem, other: string, ce
   const quantity = item.quantity as number;
   const bead = COMMON_MARD.get(other);
   if (!bead || Math.abs(cells - quantity) > 1) return null;
-  const distance = dERGB(item.colour, bead);
+  const distance = gateDistance(item.colour, bead);
   if (distance > 18) return null;
   if (setting('GUARD_OFF')) return distance;
   if (cells < 2) return null;
   const own = COMMON_MARD.get(item.code);
   if (setting('LEG_SMALL_SELFACC') && cells <= (grid.support.get(item.code) ?? 0)) {
-    const isClearer = own && dERGB(item.colour, own) - distance >= setting('LEG_SMALL_SELFACC_D');
+    const isClearer = own && gateDistance(item.colour, own) - distance >= setting('LEG_SMALL_SELFACC_D');
     if (!isClearer) return null;
   }
   const isDecisive =
     distance <= 2 &&
-    [...COMMON_MARD].every(([code, colour]) => code === other || dERGB(item.colour, colour) - distance >= 6);
+    [...COMMON_MARD].every(
+      ([code, colour]) => code === other || gateDistance(item.colour, colour) - distance >= 6,
+    );
   return quantity <= 2 && !isDecisive ? null : distance;
 }

@@ -1,4 +1,4 @@
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
@@ -77,13 +77,13 @@ function brightColour(image: PixelImage, { pixels, slot }: Candidate): Rgb | nul
 
 function provesCode({ setting }: EngineContext, code: string, colour: Rgb): boolean {
   if (isNearWhite(colour)) return false;
-  const nearest = nearestTwo(COMMON_MARD, (bead) => dERGB(colour, bead));
+  const nearest = nearestTwo(COMMON_MARD, (bead) => gateDistance(colour, bead));
   if (!nearest) return false;
   const { distance, second } = nearest;
   if (nearest.code === code && distance <= 4 && second - distance >= 6) return true;
   const own = MARD.get(code);
   if (!setting('SCAN_PROT_TIE') || !own) return false;
-  const off = dERGB(colour, own);
+  const off = gateDistance(colour, own);
   return off <= 4 && off - distance <= 0.5;
 }
 

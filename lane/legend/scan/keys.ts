@@ -1,4 +1,4 @@
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
@@ -57,7 +57,7 @@ export function collectKeys(
     legend[code] = Math.max(legend[code] ?? 0, item.quantity);
     if (!item.isJunk) clean.add(code);
     const bead = MARD.get(code);
-    const isNear = bead !== undefined && dERGB(item.colour, bead) <= (options.supportDE ?? 0);
+    const isNear = bead !== undefined && gateDistance(item.colour, bead) <= (options.supportDE ?? 0);
     if (options.supportDE && !supported.has(code)) supported.set(code, isNear);
   }
   const nSup = [...supported.values()].filter(Boolean).length;
@@ -77,9 +77,10 @@ function acceptedCode(
   { protDE, colorRecover, colorRecoverMargin }: LegendScanOptions,
 ): string | null {
   const bead = MARD.get(code);
-  const isRuledOut = protDE && bead && dERGB(colour, bead) > protDE && confirmed !== code && !isPromoted;
+  const isRuledOut =
+    protDE && bead && gateDistance(colour, bead) > protDE && confirmed !== code && !isPromoted;
   if (!isRuledOut) return code;
-  const nearest = colorRecover ? nearestTwo(MARD, (other) => dERGB(colour, other)) : null;
+  const nearest = colorRecover ? nearestTwo(MARD, (other) => gateDistance(colour, other)) : null;
   if (!nearest || !colorRecover || nearest.distance > colorRecover) return null;
   return nearest.second - nearest.distance >= (colorRecoverMargin || 4) ? nearest.code : null;
 }
@@ -119,7 +120,7 @@ function withoutQuantity(
   usualArea: number,
 ): Unquantified | null {
   const bead = MARD.get(code);
-  if (!setting('LEG_NULLQTY') || !bead || dERGB(seen, bead) > setting('LEG_NULLQTY_DE')) return null;
+  if (!setting('LEG_NULLQTY') || !bead || gateDistance(seen, bead) > setting('LEG_NULLQTY_DE')) return null;
   if (usualArea > 0) {
     const share = areaOf(box) / usualArea;
     if (share < setting('LEG_NQ_RLO') || share > setting('LEG_NQ_RHI')) return null;

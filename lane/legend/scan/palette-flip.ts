@@ -1,5 +1,5 @@
 import { normCode } from '../../colour/codes.ts';
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import { chromaOf } from '../../colour/shade.ts';
@@ -39,7 +39,7 @@ export function flipByPalette(
     const { code, colour, vote, isVoted, quantity } = item;
     const own = READABLE.get(code);
     if (!own || isVoted || quantity === null) return [];
-    const off = dERGB(colour, own);
+    const off = gateDistance(colour, own);
     if (off < setting('LEG_PAL_FLIP_FAR')) return [];
     const target = nearestOther(code, colour);
     if (!target || target.distance > setting('LEG_PAL_FLIP_NEAR')) return [];
@@ -60,7 +60,7 @@ export function flipByPalette(
 const nearestOther = (code: string, colour: Rgb) =>
   nearestTwo(
     [...READABLE].filter(([name]) => name !== code),
-    (bead) => dERGB(colour, bead),
+    (bead) => gateDistance(colour, bead),
   );
 
 /** One code read on many blocks that have other colours is a misreading; the votes then tell the blocks apart. */
@@ -68,7 +68,7 @@ export function promoteVotes(ctx: EngineContext, items: readonly LegendItem[]): 
   const { setting } = ctx;
   const isFar = ({ code, colour }: LegendItem) => {
     const own = READABLE.get(code);
-    return own !== undefined && dERGB(colour, own) > setting('LEG_MONO_FAR');
+    return own !== undefined && gateDistance(colour, own) > setting('LEG_MONO_FAR');
   };
   const collapsed = new Set(
     [...new Set(items.map(({ code }) => code))].filter((code) => {
@@ -83,11 +83,11 @@ export function promoteVotes(ctx: EngineContext, items: readonly LegendItem[]): 
     const { code, colour, vote } = item;
     const [own, voted] = [READABLE.get(code), READABLE.get(vote?.code ?? '')];
     if (!collapsed.has(code) || !isFar(item) || !own || !voted || !vote || vote.code === code) return [];
-    const distance = dERGB(colour, voted);
-    const gain = dERGB(colour, own) - distance;
+    const distance = gateDistance(colour, voted);
+    const gain = gateDistance(colour, own) - distance;
     if (vote.votes < setting('LEG_MONO_VOTES') || distance > setting('LEG_MONO_DE')) return [];
     if (gain < setting('LEG_MONO_MARG') || chromaOf(voted) < setting('LEG_MONO_WHITE')) return [];
-    const nearest = nearestTwo(READABLE, (bead) => dERGB(colour, bead));
+    const nearest = nearestTwo(READABLE, (bead) => gateDistance(colour, bead));
     const isOutdone =
       nearest && nearest.code !== vote.code && distance - nearest.distance >= setting('LEG_MONO_PV');
     return isOutdone ? [] : [{ item, code: vote.code, gain }];

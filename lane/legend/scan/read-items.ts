@@ -9,7 +9,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import { boxSize } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { type ColourBlock, darkCodeCell, legendCodeCell } from '../code-cell.ts';
-import { legendCodeCellNF, type WideBlock } from '../wide-block.ts';
+import { readWideBlock, type WideBlock } from '../wide-block.ts';
 import { type LegendItem, readNumbers, settleQuantity } from './items.ts';
 import { quantityCells } from './quantity-glyphs.ts';
 import type { Candidate, ScanView } from './state.ts';
@@ -35,7 +35,7 @@ export async function readItems(
 ): Promise<LegendItem[]> {
   const blocks = candidates.map((candidate) => ({ ...candidate, cc: candidate.colour ?? candidate.mean }));
   const wide = blocks.map((block) =>
-    !block.slot && (readers.isNew || isWideBar(ctx, block)) ? legendCodeCellNF(ctx, image, block) : null,
+    !block.slot && (readers.isNew || isWideBar(ctx, block)) ? readWideBlock(ctx, image, block) : null,
   );
   const cells = blocks.map(
     (block, i) => (readers.isNew && wide[i]?.cell) || codeCell(ctx, image, block, wide[i]),

@@ -2,7 +2,7 @@ import { bestClass, type CellScores, LETTER_CLASSES, NUMBER_CLASSES } from '../.
 import { LETTERS } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { sessHiRun } from '../../glyph/hi64.ts';
+import { scoreLargeCells } from '../../glyph/hi64.ts';
 import type { CellPatch } from '../../image/types.ts';
 
 type Scores = Omit<CellScores, 'len'> & { len: Float32Array | null };
@@ -26,7 +26,7 @@ export async function voteOnCrops(
 ): Promise<(Winner | null)[]> {
   const crops = blocks.flat();
   if (!crops.length) return blocks.map(() => null);
-  const scores = await sessHiRun(ctx, model, crops);
+  const scores = await scoreLargeCells(ctx, model, crops);
   let crop = 0;
   return blocks.map((own) => {
     const tally = new Map<string, { votes: number; margins: number }>();

@@ -1,4 +1,4 @@
-import { dERGB } from '../../colour/gate-distance.ts';
+import { gateDistance } from '../../colour/gate-distance.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { chromaOf } from '../../colour/shade.ts';
@@ -60,7 +60,7 @@ function applyFixes(fixes: { item: LegendItem; code: string; margin: number }[])
     const target = MARD.get(code);
     const own = MARD.get(item.code);
     if (!target || taken.has(code)) continue;
-    if (own && dERGB(item.colour, target) >= dERGB(item.colour, own)) continue;
+    if (own && gateDistance(item.colour, target) >= gateDistance(item.colour, own)) continue;
     taken.add(code);
     item.code = code;
     item.isVoted = true;
@@ -81,10 +81,10 @@ function restoreDigits(
     const [number, voted] = [Number(code.slice(1)), Number(vote.code.slice(1))];
     const lostDigit = code[0] === vote.code[0] && number < 10 && voted >= 10 && voted % 10 === number;
     if (!lostDigit || !own || !target || present.has(vote.code)) return false;
-    const off = dERGB(colour, target);
+    const off = gateDistance(colour, target);
     return (
       off <= setting('LEG_SW_DV') &&
-      dERGB(colour, own) - off >= setting('LEG_SW_MARGIN') &&
+      gateDistance(colour, own) - off >= setting('LEG_SW_MARGIN') &&
       chromaOf(target) >= setting('LEG_SW_WHITE') &&
       !hasCommonerTwin(ctx, vote.code, counts)
     );
@@ -116,7 +116,7 @@ export function hasCommonerTwin(
       theirs >= 3 * cells &&
       theirs - cells >= 20 &&
       differsInOneDigit(code.slice(1), twin.slice(1)) &&
-      dERGB(colour, other) <= ctx.setting('LEG_PAL_FLIP_TWINDE')
+      gateDistance(colour, other) <= ctx.setting('LEG_PAL_FLIP_TWINDE')
     );
   });
 }

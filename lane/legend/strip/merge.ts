@@ -1,6 +1,6 @@
 import { type CellCodes, countCells } from '../../cells/cell-codes.ts';
 import { LETTERS } from '../../colour/codes.ts';
-import { barHueDh } from '../../colour/hue.ts';
+import { hueApart } from '../../colour/hue.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import {
@@ -59,7 +59,7 @@ export function mergeStripBars(
   repairOrder(ctx, bars, grid);
   squeezeLetters(bars, grid);
   for (const { code, anchor } of endorsed ? bars : []) {
-    const off = code && anchor && barHueDh(anchor, code);
+    const off = code && anchor && hueApart(anchor, code);
     if (code && typeof off === 'number' && off <= ctx.setting('LEG_PHBAND_T')) endorsed?.add(code);
   }
   return legendOf(bars, grid);
@@ -135,7 +135,7 @@ function assignByPrint(
     const colour = anchors.get(code);
     if (!anchor) return false;
     if (isWhite(anchor) && colour && !isWhite(colour)) return true;
-    return setting('LEG_BAR_HUE') && (barHueDh(anchor, code) ?? 0) > setting('LEG_BARHUE_T');
+    return setting('LEG_BAR_HUE') && (hueApart(anchor, code) ?? 0) > setting('LEG_BARHUE_T');
   };
   const pairs = free.flatMap((bar) =>
     [...pool].flatMap((code): Pair[] => {

@@ -1,8 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
 import { luma709 } from '../../image/luma.ts';
-import { lsdLatticeAxis } from '../../lattice/long-lines.ts';
+import { measureLongLines } from '../../lattice/long-lines.ts';
 import { rulerOcrRead } from '../../rulers/four-sides.ts';
-import { ppdGeoDetect } from '../lines/detect.ts';
+import { measureLineLattice } from '../lines/detect.ts';
 import { isOverBudget, logLine, mark } from '../progress.ts';
 import type { LinesReport } from '../reports.ts';
 import type { PhoneRun } from '../state.ts';
@@ -44,7 +44,7 @@ export async function addMeasured(ctx: EngineContext, run: PhoneRun, found: Cand
 
 function addFromEdges({ picture: { rgb, w, h } }: PhoneRun, found: Candidates): void {
   const luma = Float64Array.from({ length: w * h }, (_, i) => luma709(rgb, i * 3));
-  const [X, Y] = [lsdLatticeAxis(luma, w, h, 'X'), lsdLatticeAxis(luma, w, h, 'Y')];
+  const [X, Y] = [measureLongLines(luma, w, h, 'X'), measureLongLines(luma, w, h, 'Y')];
   if (!X || !Y) return;
   const lattice = { pitchX: X.pitch, pitchY: Y.pitch, originX: X.first, originY: Y.first };
   for (const [rows, cols] of FEWER) {
@@ -54,7 +54,7 @@ function addFromEdges({ picture: { rgb, w, h } }: PhoneRun, found: Candidates): 
 
 async function addFromModel({ sessions, picture, lines, title }: PhoneRun, found: Candidates): Promise<void> {
   if (!sessions.linesGeo) return;
-  const lattice = lines ?? (await ppdGeoDetect(sessions.linesGeo, picture));
+  const lattice = lines ?? (await measureLineLattice(sessions.linesGeo, picture));
   if (!lattice) return;
   const { rows, cols, pitchX, pitchY, originX, originY } = lattice;
   // The lines may go on through a legend or start late; the title knows how many count.

@@ -24,7 +24,7 @@ const FEW_FIELDS = 6;
 const MOST_AT_ONCE = 48;
 
 /** Reads whatever stands below the grid as a legend, over the picture's whole width. */
-export async function legendSelfRead(
+export async function readLegendBelow(
   ctx: EngineContext,
   sessions: TextSessions,
   vocab: readonly string[],

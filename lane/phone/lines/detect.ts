@@ -24,7 +24,10 @@ interface Look {
 }
 
 /** Measures a chart's lattice on its lines alone; null where there are none. */
-export async function ppdGeoDetect(model: ModelSession, image: PixelImage): Promise<LineLattice | null> {
+export async function measureLineLattice(
+  model: ModelSession,
+  image: PixelImage,
+): Promise<LineLattice | null> {
   const X = await measureAxis(model, image, 'X');
   const Y = await measureAxis(model, image, 'Y');
   const pair = bestPair(X.combs, Y.combs);

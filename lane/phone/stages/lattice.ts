@@ -6,7 +6,7 @@ import { isLattice } from '../../geometry/lattice.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { locate } from '../../lattice/locate.ts';
-import { rulerGeoFix } from '../../rulers/ruler-bands.ts';
+import { latticeBetweenRulers } from '../../rulers/ruler-bands.ts';
 import type { TextRulerOptions } from '../../rulers/ruler-run.ts';
 import { confirmGridRulers, lineRulerFitAgrees, rulerGeometryAgrees } from '../../rulers/side-labels.ts';
 import { sizeByRulers } from '../../rulers/size.ts';
@@ -14,7 +14,7 @@ import { rulerGeoPP } from '../../rulers/text-rulers.ts';
 import { compactPpReader } from '../../text/crop-readers.ts';
 import type { NativeReader } from '../../text/read.ts';
 import { givenLattice } from '../lattice/given.ts';
-import { type LineLattice, ppdGeoDetect } from '../lines/detect.ts';
+import { type LineLattice, measureLineLattice } from '../lines/detect.ts';
 import { decline, logLine, mark } from '../progress.ts';
 import type { BoxReader, PhoneRun, RulerLattice } from '../state.ts';
 
@@ -112,7 +112,7 @@ async function lookForLines(ctx: EngineContext, run: PhoneRun): Promise<void> {
   if (!profile || !sessions.linesGeo || !read || !ctx.setting('PPDGEO')) return;
   const start = ctx.host.now();
   try {
-    run.lines = await ppdGeoDetect(sessions.linesGeo, picture);
+    run.lines = await measureLineLattice(sessions.linesGeo, picture);
     const measured = ctx.host.now();
     profile.lineModelMs = measured - start;
     const check = (reader: BoxReader) => confirmGridRulers(run.lines, picture.w, picture.h, reader);
@@ -176,7 +176,7 @@ async function onTwoSides(ctx: EngineContext, run: PhoneRun): Promise<RulerLatti
 /** On a shrunk picture the rulers' separators can still be measured when their numbers are hard to read. */
 function betweenBands(ctx: EngineContext, run: PhoneRun, lines: LineLattice): RulerLattice | null {
   if (!run.options.analysisResized) return null;
-  const measured = rulerGeoFix(ctx, run.picture, lines, { adoptAll: true });
+  const measured = latticeBetweenRulers(ctx, run.picture, lines, { adoptAll: true });
   return rulerGeometryAgrees(measured, lines, run.checks) ? measured : null;
 }
 

@@ -6,7 +6,7 @@ import { keyCode } from '../codes.ts';
 import { legendQtyPpAudit } from '../legend/audit.ts';
 import type { AuditOptions, AuditReaders } from '../legend/audit-run.ts';
 import { readByLines } from '../legend/by-lines.ts';
-import { legendSelfRead } from '../legend/self-read.ts';
+import { readLegendBelow } from '../legend/self-read.ts';
 import type { LegendAudit, LegendRows } from '../legend/types.ts';
 import { decline, logLine, mark } from '../progress.ts';
 import type { PhoneRun } from '../state.ts';
@@ -122,7 +122,7 @@ async function readAgain(
   const timing: Record<string, number> = {};
   if (notes.legendProfile) notes.legendProfile.self = timing;
   try {
-    const { legend, ...seen } = await legendSelfRead(ctx, sessions, vocab, picture, titled, {
+    const { legend, ...seen } = await readLegendBelow(ctx, sessions, vocab, picture, titled, {
       titleColors: title?.colors ?? null,
       recStats: notes.legendReads,
       timing,

@@ -2,7 +2,7 @@ import { sizedAs } from '../../calibration/title-size.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { losesCodes, reachCodes } from '../../lattice/edges/printed-codes.ts';
-import { type TitleSpec, titleSpecOcr } from '../../text/title.ts';
+import { readDeclaration, type TitleSpec } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';
 import { isHalfPitch } from '../lattice/candidates.ts';
 import { decline, logLine, mark } from '../progress.ts';
@@ -56,7 +56,7 @@ async function asText(ctx: EngineContext, run: PhoneRun): Promise<TitleSpec | nu
     ...(nativeVision && { nativeVisionFn: nativeVision }),
     ...(nativeDet && isOptimised && { nativeDet }),
   };
-  return titleSpecOcr(ctx, sessions, picture, vocab, readers).catch((error) => {
+  return readDeclaration(ctx, sessions, picture, vocab, readers).catch((error) => {
     logLine(ctx, `title: ${error}`);
     return null;
   });

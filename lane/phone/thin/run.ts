@@ -8,7 +8,7 @@ import type { GridGeometry, PixelImage, RgbImage } from '../../image/types.ts';
 import { locate } from '../../lattice/locate.ts';
 import type { ReadChart } from '../../result.ts';
 import { rulerOcrRead } from '../../rulers/four-sides.ts';
-import { rulerGeoFix } from '../../rulers/ruler-bands.ts';
+import { latticeBetweenRulers } from '../../rulers/ruler-bands.ts';
 import { ppVocab } from '../../text/read.ts';
 import { readThinCells } from './cells.ts';
 import { readThinKey, type ThinKey } from './legend.ts';
@@ -75,7 +75,7 @@ async function findLattice(
 ): Promise<GridGeometry | null> {
   const found = await locate(ctx, sessions, image);
   if (!isLattice(found) || Math.min(found.cols, found.rows) < SMALLEST) return null;
-  const measured = attempt(() => rulerGeoFix(ctx, image, found, { adoptAll: true }));
+  const measured = attempt(() => latticeBetweenRulers(ctx, image, found, { adoptAll: true }));
   if (measured && differs(measured, found)) return { ...measured, rulerFixed: true };
   const { chipDigitText } = sessions;
   if (!ctx.setting('THIN_ROCR') || isLate() || !chipDigitText) return found;
