@@ -1,5 +1,6 @@
 import { codeKey } from '../colour/codes.ts';
 import type { CellPatch } from '../image/types.ts';
+import { countEach } from '../math/group.ts';
 import type { CellLogits } from './logits.ts';
 import type { cellMedian } from './patch.ts';
 
@@ -7,13 +8,8 @@ import type { cellMedian } from './patch.ts';
 export type CellCodes = (string | null)[];
 
 /** Cells per code, in the order in which the grid shows them first. */
-export function countCells(codes: CellCodes): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const code of codes) {
-    if (code !== null) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + 1);
-  }
-  return counts;
-}
+export const countCells = (codes: CellCodes): Map<string, number> =>
+  countEach(codes.map((code) => (code === null ? null : codeKey(code))));
 
 /** A cell that the model took for empty, with the code it would have read. */
 export interface BlankedCell {

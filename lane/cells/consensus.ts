@@ -2,6 +2,7 @@ import { codeKey } from '../colour/codes.ts';
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { CellPatch } from '../image/types.ts';
+import { countEach } from '../math/group.ts';
 import { groupByColour } from './buckets.ts';
 import type { CellCodes } from './cell-codes.ts';
 
@@ -36,10 +37,9 @@ export function agreeByColour(
   let merged = 0;
   for (const { cells: members } of groups) {
     if (members.length < setting('CONS_MIN_N')) continue;
-    const tally = new Map<string, number>();
-    for (const i of members) tally.set(keys[i] as string, (tally.get(keys[i] as string) ?? 0) + 1);
-    if (tally.size > 1) merged++;
-    const winner = mostFrequent(tally);
+    const counts = countEach(members.map((i) => keys[i]));
+    if (counts.size > 1) merged++;
+    const winner = mostFrequent(counts);
     for (const i of members) {
       if (keys[i] === winner) continue;
       codes[i] = winner;
@@ -50,10 +50,10 @@ export function agreeByColour(
 }
 
 /** The first key with the highest count. */
-function mostFrequent(tally: ReadonlyMap<string, number>): string {
+function mostFrequent(counts: ReadonlyMap<string, number>): string {
   let winner = '';
   let most = 0;
-  for (const [key, count] of tally) if (count > most) [winner, most] = [key, count];
+  for (const [key, count] of counts) if (count > most) [winner, most] = [key, count];
   return winner;
 }
 

@@ -1,4 +1,5 @@
 import type { Rgb } from '../colour/lab.ts';
+import { countEach } from '../math/group.ts';
 import type { CellCodes } from './cell-codes.ts';
 import { areOneColour } from './patch.ts';
 
@@ -11,8 +12,7 @@ const MOST_ALIKE = 0.5;
  * ones stand on one colour.
  */
 export function areNumbers(codes: CellCodes, colours: readonly Rgb[]): boolean {
-  const counts = new Map<string | null, number>();
-  for (const code of codes) counts.set(code, (counts.get(code) ?? 0) + 1);
+  const counts = countEach(codes);
   if (counts.size < DIFFERENT || Math.max(...counts.values()) > MOST_ALIKE * codes.length) return false;
   return areOneColour(colours);
 }

@@ -45,7 +45,3 @@ export function balanceOf(chart: AlignedChart): Balance {
 
 export const cellsOf = (codes: CellCodes, wanted: string): number[] =>
   [...codes.keys()].filter((i) => codes[i] !== null && codeKey(codes[i]) === wanted);
-
-export const tally = (record: Record<string, number>, key: string): void => {
-  record[key] = (record[key] ?? 0) + 1;
-};

@@ -2,8 +2,9 @@ import { isBlank } from '../cells/crop.ts';
 import { codeKey } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
+import { tally } from '../math/group.ts';
 import { sum } from '../math/numeric.ts';
-import { type AlignedChart, type Balance, balanceOf, cellsOf, tally } from './balance.ts';
+import { type AlignedChart, type Balance, balanceOf, cellsOf } from './balance.ts';
 import { fillByColour, readMissed } from './missed-cells.ts';
 import { movePartsByColour, swapWithinLetters } from './swaps.ts';
 

@@ -1,8 +1,10 @@
 import { type CellCodes, countCells } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
+import { luma601 } from '../image/luma.ts';
 import type { CellPatch } from '../image/types.ts';
 import type { Legend } from '../legend/legend.ts';
+import { tally } from '../math/group.ts';
 import { sum } from '../math/numeric.ts';
 import { quantitiesOf } from './quantities.ts';
 
@@ -64,7 +66,7 @@ export function mendByInk(
     codes[i] = to;
     counts.set(from, (counts.get(from) ?? 0) - 1);
     counts.set(to, (counts.get(to) ?? 0) + 1);
-    moved[`${from}→${to}`] = (moved[`${from}→${to}`] ?? 0) + 1;
+    tally(moved, `${from}→${to}`);
   }
   return { changed: sum(Object.values(moved)), moved };
 }
@@ -74,10 +76,10 @@ export function profilesOf(codes: CellCodes, inks: readonly Polarity[]): Map<str
   const seen = new Map<string, { light: number; all: number }>();
   for (const [i, code] of codes.entries()) {
     if (code === null || !inks[i]) continue;
-    const tally = seen.get(codeKey(code)) ?? { light: 0, all: 0 };
-    seen.set(codeKey(code), tally);
-    tally.all++;
-    if (inks[i] > 0) tally.light++;
+    const cells = seen.get(codeKey(code)) ?? { light: 0, all: 0 };
+    seen.set(codeKey(code), cells);
+    cells.all++;
+    if (inks[i] > 0) cells.light++;
   }
   const profiles = new Map<string, Polarity>();
   for (const [code, { light, all }] of seen) {
@@ -87,16 +89,14 @@ export function profilesOf(codes: CellCodes, inks: readonly Polarity[]): Map<str
   return profiles;
 }
 
-const luma = (red: number, green: number, blue: number): number => 0.299 * red + 0.587 * green + 0.114 * blue;
-
 export function polarityOf(cell: CellPatch): Polarity {
   const [red, green, blue] = groundOf(cell);
-  const ground = luma(red, green, blue);
+  const ground = luma601(red, green, blue);
   let light = 0;
   let dark = 0;
   for (let i = 0; i < cell.length; i += 3) {
     const [r, g, b] = [cell[i], cell[i + 1], cell[i + 2]];
-    const difference = luma(r, g, b) - ground;
+    const difference = luma601(r, g, b) - ground;
     if (difference > CONTRAST && r >= red - SLACK && g >= green - SLACK && b >= blue - SLACK) light++;
     else if (difference < -CONTRAST && r <= red + SLACK && g <= green + SLACK && b <= blue + SLACK) dark++;
   }

@@ -4,7 +4,7 @@ import { gateDistance } from '../colour/gate-distance.ts';
 import { nearestTwo } from '../colour/mard.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
-import { groupBy } from '../math/group.ts';
+import { groupBy, tally } from '../math/group.ts';
 import { median } from '../math/numeric.ts';
 import type { Balance } from './balance.ts';
 import { jointScore, modelCodes } from './print-scores.ts';
@@ -48,7 +48,7 @@ export async function readMissed(
   for (const { cell, code, lead } of reads.sort((a, b) => b.lead - a.lead)) {
     if (lead < MIN_LEAD || lacks(code) <= 0) continue;
     put(cell, code);
-    fills[code] = (fills[code] ?? 0) + 1;
+    tally(fills, code);
   }
   return fills;
 }

@@ -5,6 +5,7 @@ import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD, nearestTwo } from '../colour/mard.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { Legend } from '../legend/legend.ts';
+import { tally } from '../math/group.ts';
 import { insists } from './print-scores.ts';
 import { recount } from './recount.ts';
 import type { ReadCells } from './redecode.ts';
@@ -78,8 +79,7 @@ export function dissolvePhantoms(
         ? isProtected && home.distance + setting('PH_EX_MARGIN') < colourDistance(colours[i], mean)
         : isClear(ctx, home) || (!isProtected && !kept.length);
       if (!leaves) continue;
-      const way = `${code}→${home.code}`;
-      swept.movMap[way] = (swept.movMap[way] ?? 0) + 1;
+      tally(swept.movMap, `${code}→${home.code}`);
       swept.moved++;
       codes[i] = home.code;
       touched.add(home.code);

@@ -5,6 +5,7 @@ import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { nearestTwo } from '../colour/mard.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { Legend } from '../legend/legend.ts';
+import { tally } from '../math/group.ts';
 import { quantitiesOf } from './quantities.ts';
 
 const MIN_CODES = 3;
@@ -39,8 +40,7 @@ export function recountWithinKey(
     const nearest = nearestTwo(anchors, (anchor) => colourDistance(anchor, colours[i]));
     if (!nearest || nearest.distance >= setting('RC_TOL')) continue;
     if (nearest.second - nearest.distance < setting('RC_MARGIN')) continue;
-    const way = `${codeKey(code)}→${nearest.code}`;
-    movMap[way] = (movMap[way] ?? 0) + 1;
+    tally(movMap, `${codeKey(code)}→${nearest.code}`);
     codes[i] = nearest.code;
     moved++;
   }

@@ -1,7 +1,8 @@
 import { gateDistance } from '../colour/gate-distance.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import { type Balance, cellsOf, tally } from './balance.ts';
+import { tally } from '../math/group.ts';
+import { type Balance, cellsOf } from './balance.ts';
 import { insists, jointScore, modelCode } from './print-scores.ts';
 import { spreadOf } from './spread.ts';
 

@@ -1,5 +1,4 @@
-import type { CellCodes } from '../cells/cell-codes.ts';
-import { codeKey } from '../colour/codes.ts';
+import { type CellCodes, countCells } from '../cells/cell-codes.ts';
 import { colourDistance, type Rgb } from '../colour/lab.ts';
 import { MARD } from '../colour/mard.ts';
 import { chromaOf, isNearWhite } from '../colour/shade.ts';
@@ -24,10 +23,7 @@ export function fillAnchors(
     const isWashedOut = blockOf[code] && chromaOf(blockOf[code]) <= 18 && chromaOf(bead) > 25;
     if (!blockOf[code] || isWashedOut) blockOf[code] = bead;
   }
-  const counts = new Map<string, number>();
-  for (const code of codes.slice(0, cells))
-    if (code) counts.set(codeKey(code), (counts.get(codeKey(code)) ?? 0) + 1);
-  for (const [code, count] of [...counts].sort((a, b) => b[1] - a[1])) {
+  for (const [code, count] of [...countCells(codes.slice(0, cells))].sort((a, b) => b[1] - a[1])) {
     const bead = MARD.get(code);
     if (count < MANY || blockOf[code] || !bead || isNearWhite(bead)) continue;
     if (Object.values(blockOf).every((colour) => colourDistance(colour, bead) >= APART)) blockOf[code] = bead;

@@ -13,3 +13,15 @@ export function groupBy<Item, Key extends string | number>(
   }
   return groups;
 }
+
+/** How often each key occurs, in the order of their first ones; null is none. */
+export function countEach<Key extends string | number>(keys: Iterable<Key | null>): Map<Key, number> {
+  const counts = new Map<Key, number>();
+  for (const key of keys) if (key !== null) counts.set(key, (counts.get(key) ?? 0) + 1);
+  return counts;
+}
+
+/** Counts one more of a kind. */
+export const tally = (counts: Record<string, number>, kind: string): void => {
+  counts[kind] = (counts[kind] ?? 0) + 1;
+};

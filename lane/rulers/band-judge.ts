@@ -1,6 +1,7 @@
 import type { ModelSession } from '../core/sessions.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fitLine } from '../math/fit.ts';
+import { countEach } from '../math/group.ts';
 import { upperMedian } from '../math/numeric.ts';
 import {
   HALF_ZONE,
@@ -60,11 +61,7 @@ export function judgeRuler(image: PixelImage, set: RulerReadSet): RulerBandFit |
 /** Misread numbers lie anywhere; the true ones are all equally far from their places. */
 function agreeing({ readings, pitch }: RulerReadSet): RulerReading[] {
   const offset = ({ place, value }: RulerReading) => (place - pitch * value) / pitch;
-  const bins = new Map<number, number>();
-  for (const reading of readings) {
-    const bin = Math.round(offset(reading) / BIN) || 0;
-    bins.set(bin, (bins.get(bin) ?? 0) + 1);
-  }
+  const bins = countEach(readings.map((reading) => Math.round(offset(reading) / BIN) || 0));
   const order = [...bins.keys()];
   const ranked = [
     ...order.filter((bin) => bin >= 0).sort((a, b) => a - b),

@@ -4,6 +4,7 @@ import { readDigitCells, rulerDigitCell } from '../glyph/digits.ts';
 import type { InkMask } from '../glyph/ink.ts';
 import { boxSize, type PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
+import { countEach } from '../math/group.ts';
 import { bestComb, fitTeeth } from './comb.ts';
 import { type BandWindow, glyphsOnBand, type RulerInk } from './glyphs.ts';
 
@@ -126,9 +127,7 @@ const isCounted = (sample: readonly RulerTooth[]): boolean => vote(sample).votes
 
 /** By how much the cells' places and their numbers differ, as most of them say. */
 function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
-  const counts = new Map<number, number>();
-  for (const { cell, value, isSure } of teeth)
-    if (isSure) counts.set(cell - value, (counts.get(cell - value) ?? 0) + 1);
+  const counts = countEach(teeth.map(({ cell, value, isSure }) => (isSure ? cell - value : null)));
   let best = { offset: 0, votes: 0 };
   for (const [offset, votes] of counts) if (votes > best.votes) best = { offset, votes };
   return best;

@@ -1,3 +1,4 @@
+import { luma601 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import { autocorrelation } from '../math/fft.ts';
 import { mean } from '../math/numeric.ts';
@@ -41,7 +42,7 @@ interface Page {
 function findRulerBand({ rgb, w, h }: PixelImage): RulerBand {
   const dark = new Uint8Array(w * h);
   for (let i = 0; i < dark.length; i++) {
-    dark[i] = Number(0.299 * rgb[3 * i] + 0.587 * rgb[3 * i + 1] + 0.114 * rgb[3 * i + 2] < DARK);
+    dark[i] = Number(luma601(rgb[3 * i], rgb[3 * i + 1], rgb[3 * i + 2]) < DARK);
   }
   const page: Page = { dark, w, h, depth: Math.max(6, Math.floor(0.012 * h)) };
   const column = columnWidth(page);

@@ -5,6 +5,7 @@ import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { pixelsIn } from '../../image/box-pixels.ts';
 import type { PixelImage } from '../../image/types.ts';
+import { countEach } from '../../math/group.ts';
 import { meanColour } from './block-colour.ts';
 import type { GridColours } from './grid-colours.ts';
 import type { LegendItem } from './items.ts';
@@ -56,10 +57,7 @@ export function gatherEvidence(
   grid: GridColours,
 ): Evidence {
   const colours = items.map(({ colour }, i) => brightColour(image, candidates[i]) ?? colour);
-  const claims = new Map<string, number>();
-  for (const { code, quantity } of items) {
-    if (quantity !== null) claims.set(code, (claims.get(code) ?? 0) + 1);
-  }
+  const claims = countEach(items.map(({ code, quantity }) => (quantity === null ? null : code)));
   const proven = new Set(items.filter(({ code }, i) => provesCode(ctx, code, colours[i])));
   return { ctx, items, grid, colours, claims, proven };
 }

@@ -4,6 +4,7 @@ import type { Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import { chromaOf } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { countEach } from '../../math/group.ts';
 import type { LegendItem } from './items.ts';
 import { hasCommonerTwin } from './vote.ts';
 
@@ -33,8 +34,7 @@ export function flipByPalette(
   counts: ReadonlyMap<string, number>,
 ): void {
   const { setting } = ctx;
-  const carriers = new Map<string, number>();
-  for (const { code } of items) carriers.set(code, (carriers.get(code) ?? 0) + 1);
+  const carriers = countEach(items.map(({ code }) => code));
   const moves = items.flatMap((item): Move[] => {
     const { code, colour, vote, isVoted, quantity } = item;
     const own = READABLE.get(code);

@@ -1,4 +1,5 @@
 import { MARD } from '../../colour/mard.ts';
+import { countEach } from '../../math/group.ts';
 
 /* What the text reader makes of a chip's print: look-alikes are put right where only a digit or a letter can stand. */
 
@@ -53,9 +54,7 @@ export function chipQuantity(text: string): number | null {
 
 /** What was proposed most often; of equals the smallest number, or the text that came first. */
 export function mostOften<Value extends string | number>(proposals: readonly (Value | null)[]): Value | null {
-  const counts = new Map<Value, number>();
-  for (const value of proposals) if (value !== null) counts.set(value, (counts.get(value) ?? 0) + 1);
-  const ranked = [...counts].sort(
+  const ranked = [...countEach(proposals)].sort(
     ([a, votes], [b, others]) =>
       others - votes || (typeof a === 'number' && typeof b === 'number' ? a - b : 0),
   );

@@ -1,4 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
+import { countEach } from '../../math/group.ts';
 import type { Key } from '../key.ts';
 import { RELEASED } from '../lattice/contest.ts';
 import { decline } from '../progress.ts';
@@ -32,11 +33,7 @@ export function balance(ctx: EngineContext, run: PhoneRun): void {
 const unreadCells = ({ codes, blanks }: CellsRead): number[] =>
   [...codes.keys()].filter((i) => codes[i] === null && !blanks.has(i));
 
-function countsOf({ codes }: CellsRead): Map<string, number> {
-  const counts = new Map<string, number>();
-  for (const code of codes) if (code) counts.set(code, (counts.get(code) ?? 0) + 1);
-  return counts;
-}
+const countsOf = ({ codes }: CellsRead): Map<string, number> => countEach(codes);
 
 const difference = ({ declared }: Pick<Key, 'declared'>, counts: ReadonlyMap<string, number>): number =>
   [...declared].reduce((sum, [code, qty]) => sum + Math.abs((counts.get(code) ?? 0) - qty), 0);
