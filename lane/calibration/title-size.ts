@@ -10,6 +10,7 @@ import {
   other,
   SIDES,
   type Span,
+  spanLength,
 } from '../geometry/axis.ts';
 import { cutOut, geometryOf, gridOf } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
@@ -92,7 +93,7 @@ function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: n
     Math.max(-more, Math.ceil(-origin / pitch - 0.2)),
     Math.min(now + more, Math.floor((size - origin) / pitch + 0.2)) - 1,
   ];
-  const cells = field[1] - field[0] + 1;
+  const cells = spanLength(field);
   if (cells < count) return null;
   const wide = { pitch, origin: origin + field[0] * pitch, count: cells };
   const clearness = clearnessOf(image, { ...lattice, [axis]: wide }, axis);

@@ -31,6 +31,8 @@ export type Lattice = PerAxis<AxisCells>;
 /** First and last cell, both included. */
 export type Span = [first: number, last: number];
 
+export const spanLength = ([first, last]: Readonly<Span>): number => last - first + 1;
+
 export const allOf = ([first, last]: Readonly<Span>): number[] =>
   Array.from({ length: last - first + 1 }, (_, i) => first + i);
 
@@ -69,6 +71,12 @@ export const lineIn = (box: Box, axis: Axis, line: number): CellLine => ({
 
 export const cellsOf = ({ axis, line, across }: CellLine): Place[] =>
   allOf(across).map((cell) => (axis === 'X' ? [line, cell] : [cell, line]));
+
+/** One of a box's cells, which are counted row by row. */
+export function placeIn({ X, Y }: Box, index: number): Place {
+  const width = spanLength(X);
+  return [X[0] + (index % width), Y[0] + Math.floor(index / width)];
+}
 
 export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });
 

@@ -12,6 +12,7 @@ import {
   SIDES,
   type Side,
   type Span,
+  spanLength,
   strides,
 } from '../geometry/axis.ts';
 import { luma709 } from '../image/luma.ts';
@@ -139,7 +140,6 @@ function spanOf(logits: Float32Array): { span: Span; conf: number } | null {
   };
 }
 
-const length = ([first, last]: Span): number => last - first + 1;
 const outwardMove = (side: Side, from: Box, to: Box): number =>
   (from[side.axis][side.end] - to[side.axis][side.end]) * inward(side);
 
@@ -155,8 +155,8 @@ function isOverCrop({ setting }: EngineContext, box: Box, { lattice, box: old }:
   const fits = (axis: Axis) =>
     box[axis][0] >= 0 &&
     box[axis][1] < lattice[axis].count &&
-    length(box[axis]) >= SIDE_MIN * length(old[axis]);
-  const area = ({ X, Y }: Box) => length(X) * length(Y);
+    spanLength(box[axis]) >= SIDE_MIN * spanLength(old[axis]);
+  const area = ({ X, Y }: Box) => spanLength(X) * spanLength(Y);
   return !fits('X') || !fits('Y') || area(box) < setting('GRIDCROP_AREA') * area(old);
 }
 

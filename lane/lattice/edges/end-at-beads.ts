@@ -13,9 +13,11 @@ import {
   lineIn,
   other,
   type Place,
+  placeIn,
   SIDES,
   type Side,
   type Span,
+  spanLength,
 } from '../../geometry/axis.ts';
 import { geometryOf } from '../../geometry/lattice.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
@@ -67,27 +69,8 @@ export async function endAtBeads(
   box: Box,
   isModelled = true,
 ): Promise<Box> {
-  const loc = geometryOf(lattice);
-  const cut = (place: Place) => cropPlace(image, loc, ...place);
-  const isPlain = ([column, row]: Place) => isPlainCell(image, lattice, column, row);
-  // A sheet's margin may be narrower than a cell; then some of it was taken into the box.
-  const paper =
-    paperAlong(lattice, box, 1, { cut, isPlain }) ?? paperAlong(lattice, box, 0, { cut, isPlain });
-  if (!paper) return box;
-  const { X, Y } = box;
-  const width = X[1] - X[0] + 1;
-  const inside = samplePrinted(width, Y[1] - Y[0] + 1, (i) =>
-    cut([X[0] + (i % width), Y[0] + Math.floor(i / width)]),
-  );
-  if (inside.length < FEWEST) return box;
-  const isReadable = (await codeShare(model, inside)) >= READABLE;
-  const page = {
-    cut,
-    isPlain,
-    paper,
-    isReadable,
-    hasOwnGround: isReadable && showsOwnGround(box, cut, paper),
-  };
+  const page = await lookAround(model, image, lattice, box);
+  if (!page) return box;
   const kept = copyBox(box);
   const beads = copyBox(box);
   const bare: Side[] = [];
@@ -100,14 +83,40 @@ export async function endAtBeads(
     beads[axis][end] = found.beads;
     if (isModelled && found.isBare && !isSheetsEnd) bare.push(side);
   }
-  const isFull = !holdsPaper(beads, page);
-  for (const { axis, end } of isFull ? [] : bare) {
-    const outer = copyBox(kept);
-    outer[axis] = end ? [kept[axis][1] + 1, box[axis][1]] : [box[axis][0], kept[axis][0] - 1];
-    if (!endWithLines(image, lattice, kept, outer)) kept[axis][end] = box[axis][end];
-  }
-  const ended = isFull ? beads : kept;
+  // A picture whose beads fill it has no empty cells beside them either.
+  const ended = holdsPaper(beads, page) ? withBareLines(image, lattice, kept, box, bare) : beads;
   return SIDES.every(({ axis }) => ended[axis][0] < ended[axis][1]) ? ended : box;
+}
+
+/** Gives a box back what a larger one has on some sides, unless lines that run between its own empty cells end there. */
+function withBareLines(image: PixelImage, lattice: Lattice, box: Box, larger: Box, sides: Side[]): Box {
+  const whole = copyBox(box);
+  for (const { axis, end } of sides) {
+    const outer = copyBox(whole);
+    outer[axis] = end ? [whole[axis][1] + 1, larger[axis][1]] : [larger[axis][0], whole[axis][0] - 1];
+    if (!endWithLines(image, lattice, whole, outer)) whole[axis][end] = larger[axis][end];
+  }
+  return whole;
+}
+
+/** Null where there is too little paper around a box, or too little print in it, to tell one from the other. */
+async function lookAround(
+  model: ModelSession,
+  image: PixelImage,
+  lattice: Lattice,
+  box: Box,
+): Promise<Page | null> {
+  const loc = geometryOf(lattice);
+  const cut = (place: Place) => cropPlace(image, loc, ...place);
+  const isPlain = (place: Place) => isPlainCell(image, lattice, ...place);
+  // A sheet's margin may be narrower than a cell; then some of it was taken into the box.
+  const paper =
+    paperAlong(lattice, box, 1, { cut, isPlain }) ?? paperAlong(lattice, box, 0, { cut, isPlain });
+  if (!paper) return null;
+  const inside = samplePrinted(spanLength(box.X), spanLength(box.Y), (i) => cut(placeIn(box, i)));
+  if (inside.length < FEWEST) return null;
+  const isReadable = (await codeShare(model, inside)) >= READABLE;
+  return { cut, isPlain, paper, isReadable, hasOwnGround: isReadable && showsOwnGround(box, cut, paper) };
 }
 
 /** Whether there are empty cells of a colour that the paper around the chart hasn't: then bare paper is none of its cells. */
@@ -120,13 +129,13 @@ function showsOwnGround(box: Box, cut: Page['cut'], paper: Rgb): boolean {
   return empty.length >= FEWEST && areOneColour(empty);
 }
 
-/** Whether bare paper shows between a chart's beads: a picture that fills it has no empty cells beside it either. */
+/** Whether bare paper shows between a chart's beads. */
 const holdsPaper = (box: Box, { cut, isPlain, paper }: Page): boolean =>
   someOf(box).some((place) => isPlain(place) && colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER);
 
 /** Cells spread over a box. */
 function someOf({ X, Y }: Box): Place[] {
-  const step = Math.ceil(Math.sqrt(((X[1] - X[0] + 1) * (Y[1] - Y[0] + 1)) / LOOKS));
+  const step = Math.ceil(Math.sqrt((spanLength(X) * spanLength(Y)) / LOOKS));
   const places: Place[] = [];
   for (let row = Y[0]; row <= Y[1]; row += step) {
     for (let column = X[0]; column <= X[1]; column += step) places.push([column, row]);

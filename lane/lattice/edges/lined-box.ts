@@ -7,6 +7,7 @@ import {
   type PerAxis,
   SIDES,
   type Span,
+  spanLength,
 } from '../../geometry/axis.ts';
 import { gridOf } from '../../geometry/lattice.ts';
 import { luma709 } from '../../image/luma.ts';
@@ -50,7 +51,7 @@ export function findLinedBox(image: PixelImage, lattice: Lattice, box: Box): Box
   const span = (axis: Axis): Span =>
     growWithin(box[axis], core[axis], (line) => lineShare(grid, core, axis, line));
   const lined: Box = { X: span('X'), Y: span('Y') };
-  if (SIDES.some(({ axis }) => lined[axis][1] - lined[axis][0] + 1 < SMALLEST)) return null;
+  if (SIDES.some(({ axis }) => spanLength(lined[axis]) < SMALLEST)) return null;
   const isClear = meanShare(lattice, shares, core) >= GRID && clearness(grid, core) >= 1.3;
   const isGrid = isClear && (hasInnerLines(grid, lined) ?? endsAtOnce(grid, core, lined, box));
   return isGrid && !vanishOnPaper(image, lattice, grid, lined, box) ? lined : null;

@@ -8,9 +8,11 @@ import {
   type Lattice,
   other,
   type Place,
+  placeIn,
   SIDES,
   type Side,
   type Span,
+  spanLength,
   strides,
 } from '../../geometry/axis.ts';
 import { geometryOf } from '../../geometry/lattice.ts';
@@ -131,14 +133,14 @@ async function lookAt(
   model: ModelSession,
   image: PixelImage,
   lattice: Lattice,
-  { X, Y }: Box,
+  box: Box,
 ): Promise<PrintedCell[]> {
   const loc = geometryOf(lattice);
-  const width = X[1] - X[0] + 1;
-  if (width < 1 || Y[1] < Y[0]) return [];
+  const [width, height] = [spanLength(box.X), spanLength(box.Y)];
+  if (width < 1 || height < 1) return [];
   const places = new Map<CellPatch, Place>();
-  const printed = samplePrinted(width, Y[1] - Y[0] + 1, (i) => {
-    const place: Place = [X[0] + (i % width), Y[0] + Math.floor(i / width)];
+  const printed = samplePrinted(width, height, (i) => {
+    const place = placeIn(box, i);
     const cell = cropPlace(image, loc, ...place);
     places.set(cell, place);
     return cell;
