@@ -1,5 +1,6 @@
 import {
   type AxisCells,
+  allOf,
   type Box,
   type CellLine,
   copyBox,
@@ -189,10 +190,7 @@ export function lightAlong(
   return light.map((sum) => sum / (to - from + 1));
 }
 
-/**
- * How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. A line is what
- * they share: the one that stands out most may be the edge of something else.
- */
+/** How much stands out where cells meet, and how much elsewhere, when all of them are laid over one another. */
 function measureLines(
   light: Float32Array,
   { origin, pitch }: AxisCells,
@@ -200,42 +198,54 @@ function measureLines(
   beside: number,
 ): Pick<SeenLine, 'strength' | 'isClear' | 'isCommon'> & { width: number } {
   const half = Math.floor(pitch / 2);
-  const sums = new Float32Array(2 * half + 1);
-  const furthest = new Float32Array(2 * half + 1);
   const changeAt = (at: number): number => {
     const change = light[at] - (light[at - beside] + light[at + beside]) / 2;
     return Math.max(-MOST, Math.min(MOST, change));
   };
-  const starts: number[] = [];
-  for (let border = first; border <= last + 1; border++) {
-    const start = Math.round(origin + border * pitch) - half;
-    if (start < beside || start + 2 * half + beside >= light.length) continue;
-    starts.push(start);
-    for (let i = 0; i < sums.length; i++) {
-      const counted = changeAt(start + i);
-      sums[i] += counted;
-      if (Math.abs(counted) > Math.abs(furthest[i])) furthest[i] = counted;
-    }
-  }
+  const starts = allOf([first, last + 1])
+    .map((border) => Math.round(origin + border * pitch) - half)
+    .filter((start) => start >= beside && start + 2 * half + beside < light.length);
+  const { sums, shared } = layOver(starts, 2 * half + 1, changeAt);
   const slack = Math.max(1, Math.round(SLACK * pitch));
-  const shared = sums.map((sum, i) => sum - furthest[i]);
   const clearest = (one: number, other: number) =>
     Math.abs(shared[other]) > Math.abs(shared[one]) ? other : one;
   const peak = [...shared.keys()].filter((i) => Math.abs(i - half) <= slack).reduce(clearest);
   const strength = Math.abs(shared[peak]) / (starts.length - 1);
-  const side = Math.sign(shared[peak]);
-  const isSeen = (start: number) =>
-    [-1, 0, 1].some((by) => side * changeAt(start + peak + by) >= strength / 4);
-  const isLine = (i: number) => shared[i] / shared[peak] >= 0.5;
-  let [from, to] = [peak, peak];
-  while (from > 0 && isLine(from - 1)) from--;
-  while (to < shared.length - 1 && isLine(to + 1)) to++;
-  const width = to - from + 1;
+  const width = widthAt(shared, peak);
   const reach = slack + beside + (width + 1) / 2;
   const elsewhere = sums.filter((_, i) => Math.abs(i - half) > reach);
   const rest = Math.hypot(...elsewhere) / Math.sqrt(elsewhere.length) / starts.length;
   const isClear = width <= beside && strength >= FAINTEST && strength >= CLEAR * rest;
+  const side = Math.sign(shared[peak]);
+  const isSeen = (start: number) =>
+    [-1, 0, 1].some((by) => side * changeAt(start + peak + by) >= strength / 4);
   return { strength, isClear, isCommon: starts.filter(isSeen).length >= COMMON * starts.length, width };
+}
+
+/**
+ * The changes of brightness in stretches of one length, laid over one another. A line is what they share: the one that
+ * stands out most may be the edge of something else.
+ */
+function layOver(starts: readonly number[], length: number, changeAt: (at: number) => number) {
+  const sums = new Float32Array(length);
+  const furthest = new Float32Array(length);
+  for (const start of starts) {
+    for (let i = 0; i < length; i++) {
+      const change = changeAt(start + i);
+      sums[i] += change;
+      if (Math.abs(change) > Math.abs(furthest[i])) furthest[i] = change;
+    }
+  }
+  return { sums, shared: sums.map((sum, i) => sum - furthest[i]) };
+}
+
+/** How many places around a peak stand out at least half as much. */
+function widthAt(shared: Float32Array, peak: number): number {
+  const isLine = (i: number) => shared[i] / shared[peak] >= 0.5;
+  let [from, to] = [peak, peak];
+  while (from > 0 && isLine(from - 1)) from--;
+  while (to < shared.length - 1 && isLine(to + 1)) to++;
+  return to - from + 1;
 }
 
 /**
