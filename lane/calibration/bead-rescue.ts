@@ -7,7 +7,7 @@ import { findBeadLattice } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import type { LocateAgain } from '../lattice/final-checks.ts';
 import { layBetweenBeads } from './bead-lattice.ts';
-import { readingClearness } from './reading-direction.ts';
+import { readingClearness } from './code-clearness.ts';
 
 /** With a wrong pitch hardly a code can be read. To look for all beads takes long. */
 const READABLE = 0.6;

@@ -2,10 +2,10 @@ import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { liesOnLines } from '../lattice/edges/on-lines.ts';
+import { CLEAR, readingClearness } from './code-clearness.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
-import { CLEAR, readingClearness } from './reading-direction.ts';
 
 export interface Calibrated {
   loc: GridGeometry;

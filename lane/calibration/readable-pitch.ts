@@ -4,10 +4,11 @@ import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { liesOnLines } from '../lattice/edges/on-lines.ts';
 import type { KnownLines, LocateAgain, LocateOptions } from '../lattice/final-checks.ts';
 import { settleOnCodes } from './calibrate.ts';
+import { readingClearness } from './code-clearness.ts';
 import { focusOnCodes } from './code-size.ts';
 import { followPrint } from './follow-print.ts';
 import { settleOrigin } from './origin.ts';
-import { quartersToUpright, readingClearness } from './reading-direction.ts';
+import { quartersToUpright } from './reading-direction.ts';
 
 /** Codes are less clear where a lattice cuts through them. */
 const UNREADABLE = 0.4;

@@ -1,4 +1,4 @@
-import { readingClearness } from '../calibration/reading-direction.ts';
+import { readingClearness } from '../calibration/code-clearness.ts';
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { isLattice, isSquare, scaled } from '../geometry/lattice.ts';

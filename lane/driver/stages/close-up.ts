@@ -1,4 +1,4 @@
-import { CLEAR, readingClearness } from '../../calibration/reading-direction.ts';
+import { CLEAR, readingClearness } from '../../calibration/code-clearness.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { scaled } from '../../geometry/lattice.ts';
 import { redraw } from '../../image/redraw.ts';

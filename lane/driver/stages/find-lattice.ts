@@ -1,7 +1,7 @@
 import { rescueByBeads } from '../../calibration/bead-rescue.ts';
+import { readingClearness } from '../../calibration/code-clearness.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
-import { readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { isLattice, type Located } from '../../geometry/lattice.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';

@@ -1,4 +1,4 @@
-import { readingClearness } from '../../calibration/reading-direction.ts';
+import { readingClearness } from '../../calibration/code-clearness.ts';
 import { type EngineContext, once } from '../../core/context.ts';
 import { isLattice, type Located } from '../../geometry/lattice.ts';
 import { brightened } from '../../image/brighten.ts';

@@ -1,8 +1,8 @@
 import { calibrate, settleOnCodes } from '../../calibration/calibrate.ts';
+import { readingClearness } from '../../calibration/code-clearness.ts';
 import { focusOnCodes } from '../../calibration/code-size.ts';
 import { followPrint } from '../../calibration/follow-print.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
-import { readingClearness } from '../../calibration/reading-direction.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { GridGeometry } from '../../image/types.ts';

@@ -1,4 +1,4 @@
-import { CLEAR, readingClearness } from '../../calibration/reading-direction.ts';
+import { CLEAR, readingClearness } from '../../calibration/code-clearness.ts';
 import { geometryOf, gridOf, isLattice, isSquare, type Located, scaled } from '../../geometry/lattice.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
 import type { GridGeometry } from '../../image/types.ts';

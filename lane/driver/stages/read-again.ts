@@ -1,4 +1,4 @@
-import { readingClearness } from '../../calibration/reading-direction.ts';
+import { readingClearness } from '../../calibration/code-clearness.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { doubledLattice } from '../../corrections/last-looks/half-pitch.ts';
 import type { GridGeometry } from '../../image/types.ts';

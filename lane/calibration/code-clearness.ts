@@ -1,0 +1,68 @@
+import { scoreAlike } from '../cells/alike.ts';
+import { cropCode } from '../cells/crop.ts';
+import { readMargin } from '../cells/logits.ts';
+import { blankProbability } from '../cells/model.ts';
+import { SAMPLE, samplePrinted } from '../cells/sample.ts';
+import type { ModelSession } from '../core/sessions.ts';
+import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import { mean } from '../math/numeric.ts';
+
+/** Codes that stand upright are read with leads beyond this, nearly all others with less. */
+export const UPRIGHT = 5.5;
+/** Where so many codes are read clearly, they stand in the middle of their cells, and are large enough. */
+export const CLEAR = 0.9;
+
+/** How clearly a lattice's codes can be read, up to 1: cells that are cut askew lose parts of theirs. */
+export async function readingClearness(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+): Promise<number> {
+  const { leads } = await sampleCodes(model, image, loc);
+  return leads.length && leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
+}
+
+/** By how much the codes of a lattice lead on average: where all can be read, it tells which are nearer to their cells' middle. */
+export async function readingLead(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  most = SAMPLE,
+): Promise<number> {
+  const { leads } = await sampleCodes(model, image, loc, most);
+  return leads.length && mean(leads);
+}
+
+/** Some of a lattice's printed cells, and by how much their codes lead. */
+interface Look {
+  cells: CellPatch[];
+  leads: number[];
+}
+
+/** Several steps look at the same lattice one after the other. */
+const known = new WeakMap<Uint8Array, Map<string, Look>>();
+
+export async function sampleCodes(
+  model: ModelSession,
+  image: PixelImage,
+  loc: GridGeometry,
+  most = SAMPLE,
+): Promise<Look> {
+  const { originX, originY, pitchX, pitchY, cols, rows, codeMargin = 0, codeDrift, codeShift } = loc;
+  const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin, codeDrift, codeShift, most].join();
+  const looks = known.get(image.rgb) ?? new Map<string, Look>();
+  known.set(image.rgb, looks);
+  const last = looks.get(key);
+  if (last) return last;
+  const cells = samplePrinted(cols, rows, (i) => cropCode(image, loc, i), most);
+  const look = { cells, leads: cells.length ? await readingLeads(model, cells) : [] };
+  looks.set(key, look);
+  return look;
+}
+
+export async function readingLeads(model: ModelSession, cells: readonly CellPatch[]): Promise<number[]> {
+  const scores = await scoreAlike(model, cells);
+  return cells.map((_, i) =>
+    (blankProbability(scores, i) ?? 0) < 0.5 ? readMargin(scores.letter, scores.num, i) : 0,
+  );
+}
