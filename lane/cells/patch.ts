@@ -84,12 +84,14 @@ export const middleColour = (colours: readonly Rgb[]): Rgb => [
   median(colours.map((colour) => colour[2])),
 ];
 
-/** Colours of one bead or one paper lie closer to their middle. */
+/** Cells of one bead, or of one paper, differ by no more. */
 const SAME_COLOUR = 12;
+
+export const isOneColour = (one: Rgb, other: Rgb): boolean => colourDistance(one, other) <= SAME_COLOUR;
 
 export function areOneColour(colours: readonly Rgb[]): boolean {
   const middle = middleColour(colours);
-  return colours.every((colour) => colourDistance(colour, middle) <= SAME_COLOUR);
+  return colours.every((colour) => isOneColour(colour, middle));
 }
 
 /** What some cells look like on average. */

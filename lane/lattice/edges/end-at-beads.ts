@@ -1,5 +1,5 @@
 import { cropPlace, isBlank } from '../../cells/crop.ts';
-import { areOneColour, cellMedian, middleColour } from '../../cells/patch.ts';
+import { areOneColour, cellMedian, isOneColour, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
@@ -33,7 +33,6 @@ const BEADS = 0.4;
 const FEWEST = 4;
 /** Marked empty cells fill their line; beside a key the page is bare. */
 const BARE = 0.25;
-const SAME_PAPER = 12;
 /** A photographed sheet is nowhere as bright as elsewhere, but differs by less. */
 const OTHER_GROUND = 18;
 /** More lines of bare paper are the chart's own empty ones, unless the sheet ends there, or lines that run inside do. */
@@ -131,7 +130,7 @@ function showsOwnGround(box: Box, cut: Page['cut'], paper: Rgb): boolean {
 
 /** Whether bare paper shows between a chart's beads. */
 const holdsPaper = (box: Box, { cut, isPlain, paper }: Page): boolean =>
-  someOf(box).some((place) => isPlain(place) && colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER);
+  someOf(box).some((place) => isPlain(place) && isOneColour(cellMedian(cut(place)), paper));
 
 /** Cells spread over a box. */
 function someOf({ X, Y }: Box): Place[] {
@@ -148,7 +147,7 @@ function endsWithPaper({ cut, paper }: Page, count: number, span: Span, across: 
   const beyond = span[side.end] - (RULERS + 1) * inward(side);
   if (beyond < 0 || beyond >= count) return false;
   const places = cellsOf({ axis: side.axis, line: beyond, across });
-  const isPaper = (place: Place) => colourDistance(cellMedian(cut(place)), paper) <= SAME_PAPER;
+  const isPaper = (place: Place) => isOneColour(cellMedian(cut(place)), paper);
   return places.filter(isPaper).length < places.length / 2;
 }
 
@@ -188,9 +187,7 @@ async function judgeLine(
   side: Side,
 ): Promise<'beads' | 'bare paper' | 'print beside the chart' | 'a little print' | 'too little to tell'> {
   const { cut, isPlain, paper, isReadable, hasOwnGround } = page;
-  const marked = places.filter(
-    (place) => !isPlain(place) || colourDistance(cellMedian(cut(place)), paper) > SAME_PAPER,
-  );
+  const marked = places.filter((place) => !isPlain(place) || !isOneColour(cellMedian(cut(place)), paper));
   if (!marked.length) return 'bare paper';
   if (!isReadable) return 'beads';
   // Beside a page on a screen lies ground of another colour, but beads have codes.
@@ -206,8 +203,8 @@ function goesOnInside({ cut, paper }: Page, places: readonly Place[], side: Side
   let run = 0;
   return places.some(([column, row]) => {
     const colour = cellMedian(cut([column, row]));
-    const isAlike = colourDistance(colour, cellMedian(cut([column + dx, row + dy]))) < SAME_PAPER;
-    run = isAlike && colourDistance(colour, paper) > SAME_PAPER ? run + 1 : 0;
+    const isAlike = isOneColour(colour, cellMedian(cut([column + dx, row + dy])));
+    run = isAlike && !isOneColour(colour, paper) ? run + 1 : 0;
     return run >= SIDE_BY_SIDE;
   });
 }

@@ -1,6 +1,5 @@
 import { cropPlace } from '../../cells/crop.ts';
-import { cellMedian, middleColour } from '../../cells/patch.ts';
-import { colourDistance } from '../../colour/lab.ts';
+import { cellMedian, isOneColour, middleColour } from '../../cells/patch.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import {
   type Box,
@@ -19,7 +18,6 @@ import { beadsAlong } from './printed-codes.ts';
 
 /** Parts of one figure lie no further apart, in cells. */
 const APART = 24;
-const SAME_PAPER = 12;
 
 /**
  * Lets a box out over empty cells to beads that lie apart from the rest of the figure. What stands beside a chart may look
@@ -44,7 +42,7 @@ export async function growToFarBeads(
       if (plain.length === places.length) continue;
       const paper = middleColour(plain.map((place) => cellMedian(cropPlace(image, loc, ...place))));
       const coded = await beadsAlong(model, image, loc, places);
-      const beads = coded.filter(({ cell }) => !(colourDistance(cellMedian(cell), paper) <= SAME_PAPER));
+      const beads = coded.filter(({ cell }) => !isOneColour(cellMedian(cell), paper));
       if (new Set(beads.map(({ code }) => code)).size === beads.length) break;
       grown[axis][end] = line;
     }

@@ -1,6 +1,5 @@
 import { cropPlace } from '../../cells/crop.ts';
-import { cellMedian } from '../../cells/patch.ts';
-import { colourDistance } from '../../colour/lab.ts';
+import { cellMedian, isOneColour } from '../../cells/patch.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import { type Axis, type Box, cellsOf, inward, lineIn, type Place, SIDES } from '../../geometry/axis.ts';
 import { geometryOf, gridOf } from '../../geometry/lattice.ts';
@@ -8,8 +7,6 @@ import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { isPlainCell } from '../borders.ts';
 import { codeShare } from './printed-codes.ts';
 import { isEmptyLine } from './running-lines.ts';
-
-const SAME_PAPER = 12;
 
 /**
  * Whether both ends of an axis lie on the grid as far as can be seen: there are beads with codes, or lines between empty
@@ -68,9 +65,7 @@ export function endsOnBarePaper(image: PixelImage, loc: GridGeometry): boolean {
     if (origin + next * pitch < 0 || origin + (next + 1) * pitch > size) return false;
     const beyond = cellsOf(lineIn(box, axis, next));
     const goesOn = (place: Place, i: number) =>
-      isPlain(place) &&
-      isPlain(beyond[i]) &&
-      colourDistance(colourOf(place), colourOf(beyond[i])) <= SAME_PAPER;
+      isPlain(place) && isPlain(beyond[i]) && isOneColour(colourOf(place), colourOf(beyond[i]));
     return (
       cellsOf(lineIn(box, axis, last)).every(goesOn) && !isEmptyLine(image, lattice, lineIn(box, axis, last))
     );

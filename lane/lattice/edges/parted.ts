@@ -1,6 +1,5 @@
 import { cropPlace } from '../../cells/crop.ts';
-import { cellMedian } from '../../cells/patch.ts';
-import { colourDistance } from '../../colour/lab.ts';
+import { cellMedian, isOneColour } from '../../cells/patch.ts';
 import { type Axis, allOf, type Box, cellsOf, type Lattice, lineIn, type Span } from '../../geometry/axis.ts';
 import { cutOut, geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
@@ -10,8 +9,6 @@ import { isEmptyLine } from './running-lines.ts';
 
 /** In every how many cells of a line print is looked for at first. */
 const FEW = 5;
-/** Cells of a checked ground differ by more. */
-const SAME_PAPER = 12;
 
 /**
  * Of two charts with lines that a box was laid around, the larger one: on the paper between them no lines run. Null where
@@ -23,7 +20,8 @@ export function findLargerPart(image: PixelImage, lattice: Lattice, box: Box): B
     const colours = cellsOf(lineIn(box, axis, line)).map((place) =>
       cellMedian(cropPlace(image, loc, ...place)),
     );
-    return colours.every((colour) => colourDistance(colour, colours[0]) <= SAME_PAPER);
+    // Cells of a checked ground differ by more.
+    return colours.every((colour) => isOneColour(colour, colours[0]));
   };
   for (const axis of ['X', 'Y'] as const) {
     const isBare = (line: number, every: number) =>

@@ -3,10 +3,9 @@ import { cropCell, cropPlace, isBlank } from '../../cells/crop.ts';
 import { readMargin } from '../../cells/logits.ts';
 import { blankProbability, codeOf } from '../../cells/model.ts';
 import { areNumbers } from '../../cells/numbers.ts';
-import { cellMedian, middleColour } from '../../cells/patch.ts';
+import { cellMedian, isOneColour, middleColour } from '../../cells/patch.ts';
 import { samplePrinted } from '../../cells/sample.ts';
 import { beadName, codeKey } from '../../colour/codes.ts';
-import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import {
@@ -63,7 +62,6 @@ const FEWEST = 2;
 const ENOUGH = 12;
 /** Most of a line's print are codes, unless it is a key's or a ruler's. What marks empty cells is none. */
 const CODED_LINE = 0.6;
-const SAME_GROUND = 12;
 
 /** Lets a box out over the lines of cells beside it in which beads' codes can be read. */
 export async function growOverCodes(
@@ -148,7 +146,7 @@ export async function reachCodes(
 function isOnOtherColour(empty: readonly CellPatch[]): (coded: CodedCell) => boolean {
   if (!empty.length) return () => true;
   const ground = middleColour(empty.map(cellMedian));
-  return ({ cell }) => colourDistance(cellMedian(cell), ground) > SAME_GROUND;
+  return ({ cell }) => !isOneColour(cellMedian(cell), ground);
 }
 
 /** Whether another size for a lattice would leave out lines where beads' codes can be read. */
