@@ -46,26 +46,20 @@ interface Ended {
 
 /** Moves a box's edges to where the chart's lines or beads end. */
 export async function settleEdges(
-  { ctx, cell, image, isPhoto, isFitted }: Chart,
+  chart: Chart,
   lattice: Lattice,
   box: Box,
   { clearness, furthest }: Pick<MaskBox, 'clearness' | 'furthest'>,
 ): Promise<Ended> {
+  const { ctx, cell, image, isPhoto } = chart;
   const isClear = clearness >= CLEAR;
-  const isScreen = isPhoto && showsStripes(image);
-  // Where beads had to tell the pitch there are no lines, but codes that run over the edges of cells may look like some.
-  const printed = isFitted ? null : (findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box));
-  const lined = printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
+  const onScreen = isPhoto && showsStripes(image) ? furthest : null;
+  const lined = findLined(chart, lattice, box, onScreen !== null);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   let ended = box;
   if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
-  else if (cell && !isClear) {
-    const own = isPhoto ? box : await cutToPicture(cell, image, lattice, box);
-    trace(ctx, 'PICTURE', () => `${clearness} ${JSON.stringify(own)}`);
-    ended = await endAtBeads(cell, image, lattice, own, clearness > 0);
-  }
+  else if (cell && !isClear) ended = await cutUnread({ ...chart, cell }, lattice, box, clearness);
   // Where there is no doubt of the edges, lines too faint to be seen don't move them, and no codes are read beside them.
-  const onScreen = isScreen ? furthest : null;
   const grown = await growOut(isClear ? undefined : cell, image, onScreen, lattice, isClear ? box : ended);
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
@@ -86,6 +80,26 @@ export async function settleEdges(
     isFramed: framed !== null,
     isCrossed: crossed?.isClear ?? false,
   };
+}
+
+/** The part of a box that has lines; null where none are seen, or beads had to tell the pitch since there are none. */
+function findLined({ image, isFitted }: Chart, lattice: Lattice, box: Box, isScreen: boolean): Box | null {
+  // Codes that run over the edges of cells may look like lines.
+  if (isFitted) return null;
+  const printed = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
+  return printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
+}
+
+/** Takes off what lies around a chart without lines: other pictures on its page, then bare paper and other print. */
+async function cutUnread(
+  { ctx, cell, image, isPhoto }: Chart & { cell: ModelSession },
+  lattice: Lattice,
+  box: Box,
+  clearness: number,
+): Promise<Box> {
+  const own = isPhoto ? box : await cutToPicture(cell, image, lattice, box);
+  trace(ctx, 'PICTURE', () => `${clearness} ${JSON.stringify(own)}`);
+  return endAtBeads(cell, image, lattice, own, clearness > 0);
 }
 
 /** Lets a box out over what surely is the grid's, too: empty cells with lines between them, and beads with codes. */
