@@ -28,7 +28,7 @@ export async function reread(
   ctx: EngineContext,
   { codes, logits }: CellRead,
   model: ModelSession,
-  getCell64: (index: number) => CellPatch,
+  cropLarge: (index: number) => CellPatch,
 ): Promise<void> {
   const { setting, host } = ctx;
   if (!setting('REREAD64') || !logits) return;
@@ -38,7 +38,7 @@ export async function reread(
   try {
     for (let start = 0; start < unsure.length && host.now() < deadline; start += chunk) {
       const batch = unsure.slice(start, start + chunk);
-      const scores = await scoreCells(model, batch.map(getCell64), 64);
+      const scores = await scoreCells(model, batch.map(cropLarge), 64);
       for (const [j, i] of batch.entries()) {
         const code = codeOf(scores, j);
         if (code === codes[i] || readMargin(scores.letter, scores.num, j) < setting('REREAD_HI')) continue;

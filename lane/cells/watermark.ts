@@ -13,26 +13,35 @@ const INTERCEPT = -3.3095;
 
 const term = (value: number, { mean, spread, weight }: typeof INK) => (weight * (value - mean)) / spread;
 
-/** How surely a cell of a watermarked chart is empty, from the model's own blank probability and three shares. */
-export function emptyScore(p: number, ink: number, fw: number, fp: number): number {
-  const z = INTERCEPT + term(p, BLANKNESS) + term(ink, INK) + term(fw, NEAR_WHITE) + term(fp, PINK);
-  return 1 / (1 + Math.exp(-z));
+/** The model's own probability that a cell is empty, and the shares of it that are inked, nearly white and pink. */
+interface Signs {
+  blank: number;
+  ink: number;
+  white: number;
+  pink: number;
 }
 
-/** Whether a cell that the model took for a bead, with blank probability `p`, shows nothing but a watermark. */
+/** How surely a cell of a watermarked chart is empty. */
+export function emptyScore({ blank, ink, white, pink }: Signs): number {
+  const score =
+    INTERCEPT + term(blank, BLANKNESS) + term(ink, INK) + term(white, NEAR_WHITE) + term(pink, PINK);
+  return 1 / (1 + Math.exp(-score));
+}
+
+/** Whether a cell that the model took for a bead, though it may be `blank`, shows nothing but a watermark. */
 export function isWatermarkOnly(
   { setting }: EngineContext,
   cell: CellPatch,
-  p: number,
+  blank: number,
   pitch?: number,
 ): boolean {
   const median = cellMedian(cell);
   if (setting('WM_INK_GUARD') && hasPrintedCentre(cell, median, setting('WM_INK_GUARD_TH'))) return false;
-  if (wmCellScore(cell, median, p) >= setting('WM_BLANK_TH')) return true;
+  if (emptyScore(signsIn(cell, median, blank)) >= setting('WM_BLANK_TH')) return true;
   return setting('WM_STROKEFIX') && pitch !== undefined && pitch >= 22 && hasOnlyLightStrokes(cell, median);
 }
 
-function wmCellScore(cell: CellPatch, median: Rgb, p: number): number {
+function signsIn(cell: CellPatch, median: Rgb, blank: number): Signs {
   let white = 0;
   let pink = 0;
   for (let i = 0; i < cell.length; i += 3) {
@@ -42,7 +51,7 @@ function wmCellScore(cell: CellPatch, median: Rgb, p: number): number {
     if (red > 235 && green > 235 && blue > 235) white++;
     if (red > 180 && red - green > 18 && Math.abs(red - blue) < 45) pink++;
   }
-  return emptyScore(p, inkShare(cell, median), white / CELL_PIXELS, pink / CELL_PIXELS);
+  return { blank, ink: inkShare(cell, median), white: white / CELL_PIXELS, pink: pink / CELL_PIXELS };
 }
 
 const luma = (red: number, green: number, blue: number): number =>

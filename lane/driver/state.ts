@@ -46,9 +46,10 @@ export interface RunGrid {
   logits: CellLogits | null;
   /** On photographs the same before cells of one colour agreed on what they hold. */
   asPrinted: AsPrinted | null;
-  /** Cells emptied because they show nothing but a watermark, and the paper of such a chart. */
+  /** Cells emptied because they show nothing but a watermark. */
   wmBlanks: number;
-  wm: Pick<PaperBase, 'base'> | null;
+  /** The paper of a chart that has one. */
+  markedPaper: Pick<PaperBase, 'base'> | null;
   /** A specialist read the cells, and how often the models disagreed. */
   routed2: boolean;
   routeRate: number;
@@ -123,7 +124,7 @@ const emptyGrid = (): RunGrid => ({
   logits: null,
   asPrinted: null,
   wmBlanks: 0,
-  wm: null,
+  markedPaper: null,
   routed2: false,
   routeRate: 0,
   chips: null,

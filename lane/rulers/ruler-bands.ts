@@ -134,22 +134,21 @@ function correction(found: GridGeometry, loc: GridGeometry, byCount: boolean): G
 /** Windows of a height between two rows, a quarter of it apart. */
 function* windows({ h }: Rows, from: number, to: number, height: number): Generator<[number, number]> {
   const end = Math.min(h - 1, Math.ceil(to));
-  for (let c = Math.max(2, Math.floor(from)); c + height <= end; c += Math.max(2, Math.floor(height / 4))) {
-    yield [c, c + height];
-  }
+  const step = Math.max(2, Math.floor(height / 4));
+  for (let top = Math.max(2, Math.floor(from)); top + height <= end; top += step) yield [top, top + height];
 }
 
 /** A ruler with dark separators on a bluish ground. */
 function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from: number, to: number) {
   const height = Math.max(10, Math.round(pitchY));
   let best: Band | null = null;
-  for (const [c0, c1] of windows(picture, from, to, height)) {
-    if (!isBluish(picture, c0, c1)) continue;
-    const dark = columnSums(picture, c0, c1, (luma) => Number(luma < DARK));
+  for (const [top, end] of windows(picture, from, to, height)) {
+    if (!isBluish(picture, top, end)) continue;
+    const dark = columnSums(picture, top, end, (luma) => Number(luma < DARK));
     const most = dark.reduce((a, b) => Math.max(a, b), 0);
     if (most < 0.35 * height) continue;
     const least = Math.max(0.35 * height, 0.45 * most);
-    const lat = separatorsOf(
+    const separators = separatorsOf(
       centresOf(
         mergedRuns(
           runsOf(dark, (count) => count >= least),
@@ -158,16 +157,16 @@ function findSeparatedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from
       ),
       pitchX,
     );
-    if (lat && lat.n > (best?.separators.n ?? 0)) best = { top: c0, end: c1, separators: lat };
+    if (separators && separators.n > (best?.separators.n ?? 0)) best = { top, end, separators };
   }
   return best;
 }
 
 /** Whether at least half of what is light is bluish. */
-function isBluish({ rgb, w }: Rows, c0: number, c1: number): boolean {
+function isBluish({ rgb, w }: Rows, top: number, end: number): boolean {
   let light = 0;
   let bluish = 0;
-  for (let y = c0; y < c1; y += 2) {
+  for (let y = top; y < end; y += 2) {
     for (let i = 3 * y * w; i < 3 * (y + 1) * w; i += 6) {
       if (luma709(rgb, i) <= 195) continue;
       light++;
@@ -205,10 +204,10 @@ function findStripedBand(picture: Rows, { pitchX, pitchY }: GridGeometry, from: 
     [12, 1.6],
   ]) {
     const height = Math.max(least, Math.round(share * pitchY));
-    for (const [c0, c1] of windows(picture, from, to, height)) {
-      const lat = stripesOf(columnMeans(picture, c0, c1), pitchX);
-      if (lat && lat.n > (best?.separators.n ?? 0) && isTinted(picture, c0, c1))
-        best = { top: c0, end: c1, separators: lat };
+    for (const [top, end] of windows(picture, from, to, height)) {
+      const separators = stripesOf(columnMeans(picture, top, end), pitchX);
+      if (separators && separators.n > (best?.separators.n ?? 0) && isTinted(picture, top, end))
+        best = { top, end, separators };
     }
   }
   return best;
@@ -225,19 +224,23 @@ function stripesOf(profile: Float64Array, pitchX: number): Separators | null {
   for (let reach = 2; reach <= 30; reach += 2) {
     const centres = centresOf(mergedRuns(runs, reach));
     const gap = upperMedian(gaps(centres));
-    const lat = centres.length >= 8 && gap >= 8 && gap <= 160 ? combOfGaps(centres, gap, 8) : null;
-    if (!lat || Math.abs(lat.pitch - gap) / gap > 0.08 || Math.abs(lat.pitch - pitchX) / pitchX > 0.06)
+    const separators = centres.length >= 8 && gap >= 8 && gap <= 160 ? combOfGaps(centres, gap, 8) : null;
+    if (
+      !separators ||
+      Math.abs(separators.pitch - gap) / gap > 0.08 ||
+      Math.abs(separators.pitch - pitchX) / pitchX > 0.06
+    )
       continue;
-    if (lat.tidy >= 0.3 && (!best || score(lat) > score(best))) best = lat;
+    if (separators.tidy >= 0.3 && (!best || score(separators) > score(best))) best = separators;
   }
   return best;
 }
 
 /** A white row full of printed codes has no tint, and isn't dark. */
-function isTinted({ rgb, w }: Rows, c0: number, c1: number): boolean {
+function isTinted({ rgb, w }: Rows, top: number, end: number): boolean {
   const sums = [0, 0, 0, 0];
   let count = 0;
-  for (let y = c0; y < c1; y += 4) {
+  for (let y = top; y < end; y += 4) {
     for (let x = 0; x < w; x += 4, count++) {
       const i = (y * w + x) * 3;
       for (let channel = 0; channel < 3; channel++) sums[channel] += rgb[i + channel];
@@ -248,17 +251,17 @@ function isTinted({ rgb, w }: Rows, c0: number, c1: number): boolean {
   return Math.max(red, green, blue) - Math.min(red, green, blue) >= 12 || luma <= 195;
 }
 
-function columnSums(picture: Rows, c0: number, c1: number, value: (luma: number) => number): Float64Array {
+function columnSums(picture: Rows, top: number, end: number, value: (luma: number) => number): Float64Array {
   const sums = new Float64Array(picture.w);
-  for (let y = c0; y < c1; y++) {
+  for (let y = top; y < end; y++) {
     const row = picture.luma(y);
     for (let x = 0; x < sums.length; x++) sums[x] += value(row[x]);
   }
   return sums;
 }
 
-const columnMeans = (picture: Rows, c0: number, c1: number): Float64Array =>
-  columnSums(picture, c0, c1, (luma) => luma).map((sum) => sum / (c1 - c0));
+const columnMeans = (picture: Rows, top: number, end: number): Float64Array =>
+  columnSums(picture, top, end, (luma) => luma).map((sum) => sum / (end - top));
 
 const centresOf = (runs: readonly Run[]): number[] => runs.map(mean);
 

@@ -27,7 +27,7 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
   const doubtful = isSettled ? NO_LINES : linesAround(run);
   // On a photograph any paper is as tinted as that of charts with a watermark, and black cells may lie around the chart.
   const paper = ctx.setting('WM_GATE') && !picture.taken ? estimatePaperBase(picture, grid.loc) : null;
-  grid.wm = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
+  grid.markedPaper = paper && hasWatermark(ctx, paper) ? { base: paper.base } : null;
   const { chips, ...route } = routeByChips(ctx, run);
   const found = grid.loc;
   grid.loc = widen(found, doubtful);
@@ -79,7 +79,7 @@ async function readCells(
     cols: loc.cols,
     pitch,
     squeeze: squeezeOf(on),
-    isWatermarked: grid.wm !== null,
+    isWatermarked: grid.markedPaper !== null,
     isPhoto,
     cropCode:
       loc.codeMargin || loc.codeDrift || loc.codeShift ? (index) => cropCode(image, on, index) : undefined,

@@ -15,7 +15,7 @@ const isOwnKey = (run: RecognitionRun): boolean =>
   declaredKey(run) !== null && (run.route === null || run.route === 'legend-sum-guard');
 
 export function doubtQuantities(ctx: EngineContext, run: RecognitionRun): void {
-  if (isOwnKey(run)) judgeQuantities(ctx, run.grid.codes, run.legend, run.grid.wm !== null);
+  if (isOwnKey(run)) judgeQuantities(ctx, run.grid.codes, run.legend, run.grid.markedPaper !== null);
 }
 
 export function backfill(ctx: EngineContext, run: RecognitionRun): void {

@@ -46,7 +46,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
   }
 
   legend.stats = gridStats(picture, grid.loc, grid.codes, grid.rows);
-  if (grid.wm && legend.declared && !ctx.setting('WM_TAIL_OFF')) {
+  if (grid.markedPaper && legend.declared && !ctx.setting('WM_TAIL_OFF')) {
     sweepWatermark(grid, Object.keys(legend.declared), counts);
   }
 }

@@ -93,7 +93,7 @@ function withPrinted(
   const unverified = new Set<string>();
   for (const [code, count] of Object.entries(counted)) {
     const quantity = printed.get(code) ?? null;
-    if (!count && (quantity === null || !grid.wm)) continue;
+    if (!count && (quantity === null || !grid.markedPaper)) continue;
     const isNear =
       quantity !== null &&
       count > 0 &&

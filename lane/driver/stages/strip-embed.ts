@@ -77,7 +77,7 @@ async function readBand(
 ): Promise<StripLegend | null> {
   const { stripLegend, legendLine: sessLine, cellHiStrip: sessHi } = sessions;
   const { scale, taken } = picture;
-  const options = { region, sessLine, sessHi, wm: grid.wm };
+  const options = { region, sessLine, sessHi, wm: grid.markedPaper };
   const strip = await scanLegendStrip(ctx, stripLegend, page, options);
   // Of a picture that was straightened the file shows other pixels.
   if (strip?.barsRaw && ctx.setting('LEG_STRIP_NATIVE') && scale < 1 && !taken) {

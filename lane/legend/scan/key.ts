@@ -22,7 +22,7 @@ interface Upload {
 interface ReadGrid {
   loc: GridGeometry;
   codes: CellCodes;
-  wm: { base: Rgb } | null;
+  markedPaper: { base: Rgb } | null;
 }
 
 /**
@@ -38,13 +38,13 @@ export async function scanForKey(
   framed: { y0: number; y1: number } | null,
 ): Promise<BlockLegend | null> {
   const { setting } = ctx;
-  const { loc, codes, wm } = grid;
+  const { loc, codes, markedPaper } = grid;
   const readers: LegendScanOptions = {
     sessNew: sessions.cellLegendNew,
     sessQty: sessions.appQty ?? sessions.appQtyApp,
     sessQtyP: sessions.appQtyP,
     sessHi: sessions.cellHiStrip ?? sessions.cellHi,
-    wm,
+    wm: markedPaper,
   };
   const models = { codes: sessions.cellLegend, grid: sessions.cell };
   const scan = (image: PixelImage, lattice: GridGeometry, options: LegendScanOptions) =>
