@@ -10,7 +10,7 @@ export interface Answered {
 
 /** What corrections changed, by the names that readers of the answer know, and the stages that report it. */
 export const CORRECTIONS = {
-  constrained: 'cdec',
+  constrained: 'redecode',
   legendRemap: 'remap',
   inkFix: 'ink',
   alignWithKey: 'align',

@@ -55,9 +55,9 @@ test('codes that the key missed join it when their colour is that of their bead,
 test('small codes that a correction brought leave the key, and rare ones that nothing bears out', () => {
   const legend = keyOf({ A1: 1, A2: 8, A3: 9, R18: 20, R19: 20 });
   legend.origins = new Map([
-    ['A1', 'scanLegend'],
-    ['A2', 'cdec'],
-    ['A3', 'cdec'],
+    ['A1', 'legend'],
+    ['A2', 'redecode'],
+    ['A3', 'redecode'],
   ]);
   legend.read = new Map([['R19', null]]);
   pruneKeys(ctx, legend, cellsOf({ R18: 20, R19: 20 }));

@@ -76,7 +76,7 @@ export function pruneKeys({ setting }: EngineContext, legend: LegendState, codes
   const counts = countCells(codes);
   const isBorneOut = (code: string) => printed.has(code) || (read?.has(code) && counts.has(code));
   const limits: Record<string, number | undefined> = {
-    cdec: setting('LEG_TP_CDEC'),
+    redecode: setting('LEG_TP_CDEC'),
     carb: setting('LEG_TP_CARB'),
     'strip-embed': setting('LEG_TP_STRIP'),
     route: setting('LEG_TP_ROUTE'),

@@ -64,10 +64,10 @@ type Stages = Readonly<Record<string, Stage>>;
 
 /** What is read off the picture, in this order. A stage's name tells who brought a code or changed a cell. */
 export const READING: Stages = {
-  strip: colourList,
+  'colour-list': colourList,
   geometry,
   'cell-read': cellRead,
-  scanLegend: legendRead,
+  legend: legendRead,
   'strip-embed': stripEmbed,
   'bottom-strip': bottomStrip,
   declared: noteDeclared,
@@ -78,9 +78,9 @@ export const READING: Stages = {
   'routed-synth': countRouted,
 };
 
-/** How the grid and the chart's key then correct each other. */
+/** How the grid and the chart's key then correct each other. Switches know two of the stages as `carb` and `obf`. */
 export const CORRECTIONS: Stages = {
-  cdec: decodeWithinKey,
+  redecode: decodeWithinKey,
   remap,
   'lower-key': readLowerKey,
   refresh,
@@ -92,7 +92,7 @@ export const CORRECTIONS: Stages = {
   carb: crossValidate,
   guard: guardSum,
   arbitration: arbitrate,
-  qvg: doubtQuantities,
+  doubt: doubtQuantities,
   obf: backfill,
   prune,
   prove: proveKeys,
@@ -100,7 +100,7 @@ export const CORRECTIONS: Stages = {
   'chip-keys': addChipKeys,
   orphans: sweepOrphans,
   referee: colourReferee,
-  final: readAgain,
+  'read-again': readAgain,
   tidy: tidyGrid,
   chips: readChipQuantities,
   purity,

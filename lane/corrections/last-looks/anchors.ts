@@ -20,7 +20,7 @@ export interface Anchor {
 /** Fewer colours than this say nothing about which one a cell has. */
 export const FEWEST_ANCHORS = 4;
 
-const MEASURED = ['scanLegend', 'strip-embed'];
+const MEASURED = ['legend', 'strip-embed'];
 export const isMeasured = ({ origins }: LegendState, code: string): boolean =>
   MEASURED.includes(origins?.get(code) ?? '');
 

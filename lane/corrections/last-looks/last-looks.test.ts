@@ -26,7 +26,7 @@ const lot = (read: string, cells: number, colour = bead(read), like = read): Lot
 /** What the chart's own key declares, and codes that a later stage brought into it. */
 function legendOf(own: Record<string, number>, brought: Record<string, number> = {}): LegendState {
   const origins = new Map([
-    ...Object.keys(own).map((code) => [code, 'scanLegend'] as const),
+    ...Object.keys(own).map((code) => [code, 'legend'] as const),
     ...Object.keys(brought).map((code) => [code, 'carb'] as const),
   ]);
   const declared = { ...own, ...brought };

@@ -75,7 +75,7 @@ export function remap(ctx: EngineContext, run: RecognitionRun) {
 export function refresh(_: EngineContext, run: RecognitionRun): void {
   const { grid, legend, reports } = run;
   const key = declaredKey(run);
-  if (!key || !reports.cdec) return;
+  if (!key || !reports.redecode) return;
   const weighed = legend.scan?.itemsArr?.filter(({ qarb }) => qarb).map(({ ocr }) => codeKey(ocr));
   const counted = new Set([...legend.unverified, ...(weighed ?? []), ...countedInBlocks(run)]);
   refreshQuantities(key, grid.codes, (code) => counted.has(code) && !legend.trusted.has(code));
