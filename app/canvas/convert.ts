@@ -10,7 +10,7 @@ import {
 } from '../pattern/conversion.ts';
 import { byId, findById } from '../shell/dom.ts';
 import { createPace } from '../shell/pace.ts';
-import { bandReader, type Picture, pictureSize } from '../shell/picture.ts';
+import { atMost, bandReader, type Picture, pictureSize } from '../shell/picture.ts';
 import { services } from '../shell/services.ts';
 import { beginNewPicture, exitPixelMode, setPattern, showEditor } from './canvas.ts';
 import { openPicture } from './open-picture.ts';
@@ -18,9 +18,14 @@ import { areChosen, chosenValues, photoInHand, takeBack } from './photo-in-hand.
 import { editor } from './state.ts';
 import { keepStepsOf } from './undo.ts';
 
+/** A cell still has many pixels then, and the photo stays in memory while its pattern is beaded for hours. */
+const LONGEST_SIDE = 4096;
+
 /** Makes a picture file the current pattern. Files that are no pictures are ignored. */
 export function processImage(file: File | null | undefined): Promise<void> {
-  return openPicture(file, '正在转换像素画...', async (picture) => {
+  return openPicture(file, '正在转换像素画...', async (photo) => {
+    const picture = await atMost(photo, LONGEST_SIDE);
+    if (picture !== photo && 'close' in photo) photo.close();
     services.clearKeystoneState?.();
     beginNewPicture();
     exitPixelMode();

@@ -1,4 +1,5 @@
 import { assign } from '../shell/assign.ts';
+import { inBodyState } from '../shell/body-state.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { fetchWithTimeout } from '../shell/http.ts';
@@ -57,9 +58,10 @@ async function sendFrame(): Promise<boolean | null> {
   }
 }
 
-/** Sends the picture for someone who has asked for it, and says what became of it. */
+/** Sends the picture for someone who has asked for it, and says what became of it while they are there. */
 async function project(): Promise<void> {
   const sent = await sendFrame();
+  if (!inBodyState('perler-mode')) return;
   if (sent) pulse('projectBtn');
   else if (sent === false) myToast(link.frameUrl ? '投屏失败：投影未响应' : '未连接投影');
 }

@@ -25,6 +25,18 @@ export function pictureSize(picture: Picture): { width: number; height: number }
     : { width: picture.width, height: picture.height };
 }
 
+/** The picture itself, or a smaller copy where its long side has more than `longest` pixels. */
+export async function atMost(picture: Picture, longest: number): Promise<Picture> {
+  const { width, height } = pictureSize(picture);
+  const shrink = longest / Math.max(width, height);
+  if (shrink >= 1) return picture;
+  return createImageBitmap(picture, {
+    resizeWidth: Math.max(1, Math.round(width * shrink)),
+    resizeHeight: Math.max(1, Math.round(height * shrink)),
+    resizeQuality: 'high',
+  });
+}
+
 /** A canvas of the given size whose pixels are read back often. */
 export function readableCanvas(width: number, height: number): CanvasRenderingContext2D {
   const canvas = document.createElement('canvas');

@@ -1,5 +1,5 @@
 import { hideLoading, showLoading } from '../../shell/loading.ts';
-import { loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
+import { atMost, loadPicture, type Picture, pictureSize } from '../../shell/picture.ts';
 import type { FramedLegend, RecognitionResult } from '../answer.ts';
 import { sendFittedLattice } from '../feedback/feedback.ts';
 import type { Box, ManualChart, ManualLattice, ManualRegion } from '../fitted-lattice.ts';
@@ -50,14 +50,8 @@ export async function openManualAlign(picture: Picture, uri: string): Promise<vo
 
 async function alignOn(picture: Picture, address: string, srcUri: string | null): Promise<void> {
   const { width, height } = pictureSize(picture);
-  const shrink = Math.min(1, LONGEST_SIDE / Math.max(width, height));
-  const resizeWidth = Math.max(1, Math.round(width * shrink));
-  const resizeHeight = Math.max(1, Math.round(height * shrink));
   const signal = nextStep();
-  const img =
-    shrink < 1
-      ? await createImageBitmap(picture, { resizeWidth, resizeHeight, resizeQuality: 'high' })
-      : picture;
+  const img = await atMost(picture, LONGEST_SIDE);
   if (signal.aborted) return;
   releasePicture();
   chart = { img, origW: width, origH: height, address, srcUri };
