@@ -63,7 +63,7 @@ export function outlineTilt(picture: Grey): Outline | null {
 }
 
 /** A brightness between those of a sheet in the middle of a picture and of what lies around it. */
-function brightnessBetween({ light, w, h }: Grey): number | null {
+export function brightnessBetween({ light, w, h }: Grey): number | null {
   const inside: number[] = [];
   const around: number[] = [];
   for (let y = 1; y < h; y += 7) {

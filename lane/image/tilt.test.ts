@@ -48,24 +48,27 @@ test('so is that of a chart that fills little of its picture', () => {
   expect(isTilted(measureTilt(straighten(photo, tilt)), photo)).toBe(false);
 });
 
-test('a sheet leans as its sides do, whatever lines run around it', () => {
-  const slant = { upright: { slope: 0.08, spread: 3e-5 }, level: { slope: -0.07, spread: 0 } };
-  const onSheet = toTaken(slant, board);
-  const isOnMat = (x: number, y: number) => {
-    const [u, v] = onSheet(x, y);
-    return Math.max(Math.abs(u - SIZE / 2), Math.abs(v - SIZE / 2)) > SIZE / 4;
-  };
-  const sheet = straighten(board, slant);
-  const rgb = sheet.rgb.map((value, i) => {
-    const pixel = Math.floor(i / 3);
-    const [x, y] = [pixel % SIZE, Math.floor(pixel / SIZE)];
-    if (!isOnMat(x, y)) return value;
-    return x % 20 === 0 || y % 20 === 0 ? 100 : 40;
-  });
-  const tilt = measureTilt({ ...board, rgb });
-  for (const name of ['upright', 'level'] as const)
-    expect(Math.abs(tilt[name].slope + slant[name].slope)).toBeLessThan(0.005);
-});
+test.each([4, 5])(
+  'a sheet leans as its sides do, whatever lines run around its 2/%d of the picture',
+  (part) => {
+    const slant = { upright: { slope: 0.08, spread: 3e-5 }, level: { slope: -0.07, spread: 0 } };
+    const onSheet = toTaken(slant, board);
+    const isOnMat = (x: number, y: number) => {
+      const [u, v] = onSheet(x, y);
+      return Math.max(Math.abs(u - SIZE / 2), Math.abs(v - SIZE / 2)) > SIZE / part;
+    };
+    const sheet = straighten(board, slant);
+    const rgb = sheet.rgb.map((value, i) => {
+      const pixel = Math.floor(i / 3);
+      const [x, y] = [pixel % SIZE, Math.floor(pixel / SIZE)];
+      if (!isOnMat(x, y)) return value;
+      return x % 20 === 0 || y % 20 === 0 ? 100 : 40;
+    });
+    const tilt = measureTilt({ ...board, rgb });
+    for (const name of ['upright', 'level'] as const)
+      expect(Math.abs(tilt[name].slope + slant[name].slope)).toBeLessThan(0.005);
+  },
+);
 
 test('a lattice moves to the picture as taken and back', () => {
   const tilt = { upright: { slope: 0.05, spread: 3e-5 }, level: { slope: -0.04, spread: 2e-5 } };

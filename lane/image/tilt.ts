@@ -1,4 +1,5 @@
 import { fitLine } from '../math/fit.ts';
+import { besideSheet } from './beside-sheet.ts';
 import { type EdgeStrips, edgeStrips, type Grey, STRIP, shrunkGreen } from './edge-strips.ts';
 import type { Direction, Lean, Tilt } from './lean.ts';
 import { outlineTilt } from './outline.ts';
@@ -16,6 +17,8 @@ const MAX_SKEW = 0.15;
 const MAX_TURN = 0.42;
 /** Lines that converge faster, by the picture's longer side, belong to no photograph on which codes can be read. */
 const MAX_SPREAD = 0.9;
+/** What a tile beside the sheet counts: a cutting mat has clearer lines than a chart. */
+const BESIDE = 0.1;
 /** Every two of so many tiles say which tilt the sheet might have. */
 const CANDIDATES = 40;
 /** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
@@ -49,10 +52,11 @@ const stripsOf = (picture: Grey): Strips => ({
 
 /** How the print leans, without the grain of a photograph if that shows it, too. */
 function tiltOfPrint(small: Grey, strips: Strips): Tilt {
-  const seen = tiltOf(strips);
+  const isBeside = besideSheet(small);
+  const seen = tiltOf(strips, isBeside);
   if (seen.upright === LEVEL && seen.level === LEVEL) return seen;
   const softStrips = stripsOf(withoutGrain(small));
-  const soft = tiltOf(softStrips);
+  const soft = tiltOf(softStrips, isBeside);
   const clearest = (direction: Direction): Lean => {
     const [before, now] = [seen[direction], soft[direction]];
     return now === LEVEL || isSharper(softStrips[direction], before, now) ? before : now;
@@ -60,8 +64,11 @@ function tiltOfPrint(small: Grey, strips: Strips): Tilt {
   return { upright: clearest('upright'), level: clearest('level') };
 }
 
-function tiltOf(strips: Strips): Tilt {
-  const tiles = findTiles(strips);
+function tiltOf(strips: Strips, isBeside: (tile: Tile) => boolean): Tilt {
+  const tiles = findTiles(strips).map((tile) => ({
+    ...tile,
+    weight: tile.weight * (isBeside(tile) ? BESIDE : 1),
+  }));
   const rough = sharedTilt(tiles, MAX_SPREAD / Math.max(strips.upright.length, strips.level.length));
   const sheet = tiles.filter((tile) => belongs(tile, rough));
   if (sheet.length < 2) return STRAIGHT;
