@@ -217,6 +217,10 @@ test('ticks and finished colours are saved while the guide is open, and a phone 
   press('#bdDone');
   await new Promise((resolve) => afterDrawing(() => afterDrawing(() => resolve(null))));
   expect(save).toHaveBeenCalledTimes(2);
+
+  app.document.dispatchEvent(new Event('visibilitychange')); // back from where room was made
+  press('#bdDone');
+  await eventually(() => expect(save).toHaveBeenCalledTimes(3));
   Object.assign(services, { saveBeadingState });
 });
 

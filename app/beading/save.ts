@@ -56,6 +56,8 @@ export function keepTicks(): void {
 /** Phones end apps that have left the screen without a word. */
 export function startKeepingProgress(): void {
   document.addEventListener('visibilitychange', () => {
-    if (document.hidden && isLayerOpen('bdPage')) keepProgress();
+    if (!isLayerOpen('bdPage')) return;
+    if (document.hidden) keepProgress();
+    else isRefused = false; // room may have been made meanwhile
   });
 }
