@@ -1,5 +1,14 @@
 import type { Rgb } from '../colour/lab.ts';
-import { type Cast, distanceFrom, fitCast, type Match, NO_SHIFT, type Seen, shownIn } from './colour-cast.ts';
+import {
+  type Cast,
+  distanceFrom,
+  fitCast,
+  type Match,
+  NO_SHIFT,
+  type Seen,
+  shownIn,
+  strainOf,
+} from './colour-cast.ts';
 import type { PossibleBead } from './key-beads.ts';
 import { bestClass } from './model.ts';
 
@@ -45,35 +54,48 @@ export interface Chart {
   spread: number;
 }
 
-/** Learns which beads the parties hold and how those look, with the one of some casts to begin with that explains them best. */
-export function learnChart(
-  parties: readonly Party[],
-  beads: readonly PossibleBead[],
-  casts: readonly Cast[],
-): Chart {
-  const charts = casts.map((cast) => learnColours(parties, beads, cast));
-  const fits = charts.map((chart) => (charts.length > 1 ? fitOf(chart, parties) : 0));
+/** What is known of a chart before its cells are looked at. */
+export interface Expected {
+  beads: readonly PossibleBead[];
+  /** What may have become of its colours. */
+  casts: readonly Cast[];
+  /** How far they may lie from that, in levels. */
+  spread?: number;
+}
+
+/** Learns which beads the parties hold and how those look, by the expected cast that is the most probable one. */
+export function learnChart(parties: readonly Party[], expected: Expected): Chart {
+  const charts = expected.casts.map((cast) => learnColours(parties, expected, cast));
+  const fits = charts.map((chart, i) => (charts.length > 1 ? fitOf(chart, parties, expected.casts[i]) : 0));
   const { beads: learnt, ...chart } = charts[fits.indexOf(Math.max(...fits))];
   // What was expected of a bead has gone into its share.
   return { ...chart, beads: learnt.map((bead) => ({ ...bead, chance: 0 })) };
 }
 
-/** How probable a chart makes what was seen of its cells, as a logarithm. */
-const fitOf = (chart: Chart, parties: readonly Party[]): number =>
-  parties.reduce((sum, party) => {
+/** How probable a chart is, and what was seen of its cells on it, as a logarithm. */
+function fitOf(chart: Chart, parties: readonly Party[], expected: Cast): number {
+  const { cast, spread } = chart;
+  // Few colours fit any beads, if what becomes of colours may be as strange as one likes.
+  const strain = strainOf(cast, expected) / (2 * spread ** 2);
+  return parties.reduce((sum, party) => {
     const scores = weigh(party, chart, PRINT);
     const top = scores[bestClass(scores, 0, scores.length)];
     const all = scores.reduce((total, score) => total + Math.exp(score - top), 0);
-    return sum + party.size * (top + Math.log(all) - 3 * Math.log(chart.spread));
+    return sum + party.size * (top + Math.log(all) - 3 * Math.log(spread) - strain);
   }, 0);
+}
 
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
-function learnColours(parties: readonly Party[], possible: readonly PossibleBead[], expected: Cast): Chart {
+function learnColours(
+  parties: readonly Party[],
+  { beads: possible, spread: atFirst = FIRST_SPREAD }: Expected,
+  expected: Cast,
+): Chart {
   const total = parties.reduce((sum, { size }) => sum + size, 0);
   let chart: Chart = {
     beads: possible.map((bead) => ({ ...bead, shift: NO_SHIFT, share: 1 / possible.length })),
     cast: expected,
-    spread: FIRST_SPREAD,
+    spread: atFirst,
   };
   for (let round = 0; round < ROUNDS; round++) {
     const beads = chart.beads.map((bead) => ({ ...bead, share: 0 }));

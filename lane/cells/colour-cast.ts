@@ -27,6 +27,8 @@ export const UNCHANGED_CAST = evenCast(1, 0);
 /** Most photographs show colours a little paler than they are. */
 export const USUAL_CAST = evenCast(0.8, 20);
 
+const DIM_CAST = evenCast(0.55, 15);
+
 /** Beads that are drawn as rings or tints show little of their colour. */
 const PALE_CAST = evenCast(0.3, 140);
 
@@ -36,7 +38,7 @@ const GREY_CAST: Cast = [0, 1, 2].map(() => [0.24, 0.47, 0.09, 20, 0, 0]);
 /** Codes on bare paper, or with little of a bead's colour beside them, all have the same ground. */
 const BARE_CAST = evenCast(0, 200);
 
-export const COLOURED_CASTS = [USUAL_CAST, PALE_CAST];
+export const COLOURED_CASTS = [USUAL_CAST, DIM_CAST, PALE_CAST];
 export const COLOURLESS_CASTS = [GREY_CAST, BARE_CAST];
 
 /** What lies between the blocks of a chart's key and its cells: the same light shines on both. */
@@ -86,6 +88,18 @@ export interface Match {
 const HOLD = [0.03, 0.2, 0.03];
 const BRIGHT = 128;
 
+/** How firmly a channel is held to each of its shares. */
+const holdOf = (own: number): number[] =>
+  [0, 1, 2, 3, 4, 5].map((i) => HOLD[i > 3 ? 2 : Number(i < 3 && i !== own)] * (i === 3 ? 1 : BRIGHT ** 2));
+
+/** How far a cast was drawn away from the expected one, as the square of a distance between colours. */
+export const strainOf = (cast: Cast, expected: Cast): number =>
+  cast.reduce(
+    (sum, shares, own) =>
+      holdOf(own).reduce((all, held, i) => all + held * (shares[i] - expected[own][i]) ** 2, sum),
+    0,
+  );
+
 /** The cast that fits most matches; those that are further off than `spread` by the last one count less and less. */
 export function fitCast(matches: readonly Match[], last: Cast, spread: number, expected: Cast): Cast {
   const weights = matches.map(
@@ -93,10 +107,9 @@ export function fitCast(matches: readonly Match[], last: Cast, spread: number, e
   );
   const total = weights.reduce((all, weight) => all + weight, 1);
   return expected.map((shares, own) => {
-    const hold = [0, 1, 2, 3, 4, 5].map((i) => HOLD[i > 3 ? 2 : Number(i < 3 && i !== own)]);
-    const rows = hold.map((held, i) => {
+    const rows = holdOf(own).map((held, i) => {
       const row = new Float64Array(7);
-      row[i] = held * total * (i === 3 ? 1 : BRIGHT ** 2);
+      row[i] = held * total;
       row[6] = row[i] * shares[i];
       return row;
     });

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Rgb } from '../colour/lab.ts';
 import { testContext } from '../core/testing.ts';
-import { voteByMeanLooks } from './learnt-colour-vote.ts';
+import { expectedBy, voteByMeanLooks } from './learnt-colour-vote.ts';
 import { recognizeCells } from './read.ts';
 import { inkedCell, readingModel } from './testing.ts';
 
@@ -32,6 +32,23 @@ async function readPhoto(colour: Rgb, margin: number, blank: number) {
 test('where print leaves open which of two codes it is, a bead’s colour in the photograph decides', async () => {
   expect(await readPhoto(F19, 1, 0.001)).toBe('F19');
   expect(await readPhoto(F19, 13, 0.001)).toBe('P19');
+});
+
+test('a chart of few colours in dim light isn’t taken for one in strange light', async () => {
+  const beads: Record<string, Rgb> = {
+    G13: [183, 113, 74],
+    R25: [201, 103, 94],
+    R26: [210, 147, 190],
+    R27: [234, 140, 177],
+  };
+  const shown = Object.keys(beads).flatMap((code) => Array<string>(20).fill(code));
+  const dim = (code: string) => beads[code].map((value) => 0.5 * value + 25) as [number, number, number];
+  const model = readingModel((i) =>
+    shown[i] === 'G13' ? { code: 'D13', margin: 2 } : { code: shown[i], margin: 9 },
+  );
+  const cells = shown.map((code, i) => inkedCell(i, dim(code)));
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
+  expect(codes).toEqual(shown);
 });
 
 test('cells of the paper’s colour in which hardly a code can be made out are empty', async () => {
@@ -115,9 +132,7 @@ test.each([
   const { codes, logitStore: logits, colours: medians, asPrinted } = read;
   if (!asPrinted) throw new Error('Photographs keep what was printed.');
   const entries = named.map((code) => ({ code, colour: beads[code] ?? null, quantity: 8 }));
-  await voteByMeanLooks(model, { codes, logits, medians, gcols: 8 }, asPrinted, {
-    named: entries,
-    unnamed: [],
-  });
+  const expected = expectedBy({ named: entries, unnamed: [] });
+  await voteByMeanLooks(model, { codes, logits, medians, gcols: 8 }, asPrinted, expected);
   expect(codes).toEqual(shown.map((code) => (code === 'F19' ? last : code)));
 });

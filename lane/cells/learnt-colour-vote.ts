@@ -3,7 +3,7 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type ColourGroup, cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
-import { type Chart, learnChart, type Party, quantileOf, weigh } from './chart-colours.ts';
+import { type Chart, type Expected, learnChart, type Party, quantileOf, weigh } from './chart-colours.ts';
 import { type Cast, COLOURED_CASTS, COLOURLESS_CASTS, KEY_CASTS } from './colour-cast.ts';
 import { ANY_BEAD, beadsInKey, type PrintedKey } from './key-beads.ts';
 import { type CellLogits, leadOver, meanScores, raise, readMargin } from './logits.ts';
@@ -30,15 +30,20 @@ type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'gcols'>;
 /**
  * Does what `voteByColour` does where colours aren't the palette's: on photographs and in small cells. A screen's own dots
  * or a blur hide most codes of a bead there. Yet all beads' colours changed in the same way, which those that can be read
- * tell. Cells that rather show nothing but such dots are emptied.
+ * tell. Cells that rather show nothing but such dots are emptied. Answers what another look at them may expect.
  */
-export function voteByLearntColours(cellRead: ColourRead): void {
+export function voteByLearntColours(cellRead: ColourRead): Expected | null {
   const { logits } = cellRead;
   const { groups, casts } = groupAlike(cellRead);
-  if (!logits || !groups.length) return;
+  if (!logits || !groups.length) return null;
   const partyOf = partiesIn(cellRead, logits);
-  followChart(cellRead, logits, learnChart(groups.map(partyOf), ANY_BEAD, casts));
+  const chart = learnChart(groups.map(partyOf), { beads: ANY_BEAD, casts });
+  followChart(cellRead, logits, chart);
+  return { beads: ANY_BEAD, casts: [chart.cast], spread: 2 * chart.spread };
 }
+
+/** Codes in a chart's key are in the same light as its cells. */
+export const expectedBy = (key: PrintedKey): Expected => ({ beads: beadsInKey(key), casts: KEY_CASTS });
 
 /** What the model saw of each cell, and what it said of it before any vote. */
 export interface AsPrinted extends CellLogits {
@@ -47,16 +52,16 @@ export interface AsPrinted extends CellLogits {
 
 /**
  * Lets cells agree once more, by what can be read in the mean look of those that seem to hold the same bead: a screen's
- * own dots and a camera's noise differ from cell to cell, its code doesn't. The chart's key tells which beads to expect.
+ * own dots and a camera's noise differ from cell to cell, its code doesn't.
  */
 export async function voteByMeanLooks(
   model: ModelSession,
   cellRead: ColourRead,
   { prints, L, N }: AsPrinted,
-  key: PrintedKey | null = null,
+  expected: Expected,
 ): Promise<void> {
   const { logits } = cellRead;
-  const { groups, casts } = groupAlike(cellRead);
+  const { groups } = groupAlike(cellRead);
   if (!logits || !groups.length) return;
   logits.L.set(L);
   logits.N.set(N);
@@ -68,8 +73,7 @@ export async function voteByMeanLooks(
     letters: meanScores(letter, LETTER_CLASSES, [look], RULED_OUT),
     numbers: meanScores(num, NUMBER_CLASSES, [look], RULED_OUT),
   }));
-  const chart = key ? learnChart(parties, beadsInKey(key), KEY_CASTS) : learnChart(parties, ANY_BEAD, casts);
-  followChart(cellRead, logits, chart);
+  followChart(cellRead, logits, learnChart(parties, expected));
 }
 
 /**

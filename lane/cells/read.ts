@@ -100,9 +100,10 @@ export async function recognizeCells(
   if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
   await veto(ctx, read);
   const asPrinted = isPhoto && read.logits ? { ...copyOf(read.logits), prints } : null;
-  if (isPhoto || isSmall) voteByLearntColours(read);
-  else voteByColour(read);
-  if (asPrinted) await voteByMeanLooks(model, read, asPrinted);
+  if (isPhoto || isSmall) {
+    const expected = voteByLearntColours(read);
+    if (asPrinted && expected) await voteByMeanLooks(model, read, asPrinted, expected);
+  } else voteByColour(read);
   if (!isWatermarked) rescueBlanks(ctx, read);
   if (routed2 && setting('CDEC_MERGE')) {
     recodeByColour(read);

@@ -1,6 +1,6 @@
 import { countCells } from '../../cells/cell-codes.ts';
 import type { PrintedKey } from '../../cells/key-beads.ts';
-import { voteByMeanLooks } from '../../cells/learnt-colour-vote.ts';
+import { expectedBy, voteByMeanLooks } from '../../cells/learnt-colour-vote.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
@@ -59,7 +59,7 @@ async function voteWithKey({ sessions, grid }: RecognitionRun, key: PrintedKey |
   const { asPrinted, logits, codes, colours, loc } = grid;
   if (!key || !asPrinted) return;
   const read = { codes, logits, medians: colours, gcols: loc.cols };
-  await voteByMeanLooks(sessions.cell, read, asPrinted, key);
+  await voteByMeanLooks(sessions.cell, read, asPrinted, expectedBy(key));
 }
 
 export const countCodes = ({ codes, loc, rows }: RunGrid): Counts =>
