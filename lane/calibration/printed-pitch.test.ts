@@ -68,9 +68,7 @@ test('numbers on all sides correct a lattice that lacks a column, when they are 
   const lacking = { ...truth.lattice, cols: cols - 1 };
   const check = (env: Record<string, string>) =>
     checkLattice(
-      testContext({ GRID_PITCH2X: '0', ...env }),
-      sessions,
-      picture,
+      { ctx: testContext({ GRID_PITCH2X: '0', ...env }), sessions, image: picture },
       lacking,
       {},
       async () => null,

@@ -26,11 +26,15 @@ export interface LocateOptions {
 
 export type LocateAgain = (opts: LocateOptions) => Promise<Located>;
 
+interface Searched {
+  ctx: EngineContext;
+  sessions: Pick<ModelSessions, 'chipDigitText'> & Partial<Pick<ModelSessions, 'cell'>>;
+  image: PixelImage;
+}
+
 /** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */
 export async function checkLattice(
-  ctx: EngineContext,
-  sessions: Pick<ModelSessions, 'chipDigitText'> & Partial<Pick<ModelSessions, 'cell'>>,
-  image: PixelImage,
+  { ctx, sessions, image }: Searched,
   loc: GridGeometry,
   opts: LocateOptions,
   locateAgain: LocateAgain,

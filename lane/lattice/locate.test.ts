@@ -60,9 +60,7 @@ test('a pitch stays where nobody doubts the lattice, though beads with their cod
   const doubled = { ...half, pitchX: CELL, pitchY: CELL, cols: 20, rows: 20 };
   const check = (isSure: boolean) =>
     checkLattice(
-      testContext({ RULER_GEOFIX: '0' }),
-      { chipDigitText: null },
-      chart,
+      { ctx: testContext({ RULER_GEOFIX: '0' }), sessions: { chipDigitText: null }, image: chart },
       { ...half, isSure },
       {},
       async () => doubled,

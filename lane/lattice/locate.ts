@@ -173,7 +173,7 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
     isAgreed: ended.isCrossed || (isBorneOut && judged.clearness >= RATHER_CLEAR),
     modelled: cutOut(lattice, maskBox),
   };
-  return checkLattice(ctx, sessions, image, loc, opts, (again) => locateOn(search, again));
+  return checkLattice(search, loc, opts, (again) => locateOn(search, again));
 }
 
 /**

@@ -1,4 +1,5 @@
 import { countCells } from '../../cells/cell-codes.ts';
+import { cropCode } from '../../cells/crop.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -41,9 +42,12 @@ export async function proveKeys(ctx: EngineContext, run: RecognitionRun): Promis
     const cells = [...grid.codes.keys()].filter((i) => normCode(grid.codes[i] ?? '') === code);
     if (cells.length < setting('LEG_ENS_MINC') || (block && !isNearWhite(block))) continue;
     try {
-      const most = setting('LEG_ENS_MAXC');
-      const { n, stable } = await keySupport(sessions.cell, picture, grid.loc, cells, code, most);
-      if (stable < setting('LEG_ENS_SUP') * n) dropKey(legend, key);
+      const every = Math.max(1, Math.ceil(cells.length / setting('LEG_ENS_MAXC')));
+      const some = cells.filter((_, i) => i % every === 0);
+      const support = await keySupport(sessions.cell, code, some, (i, shift) =>
+        cropCode(picture, grid.loc, i, { shift }),
+      );
+      if (support < setting('LEG_ENS_SUP')) dropKey(legend, key);
     } catch {
       return;
     }
