@@ -151,11 +151,12 @@ async function go(): Promise<void> {
   const button = byId('zqmemAuthGo', HTMLButtonElement);
   button.disabled = true;
   const reply = await authCall(request.op, request.fields);
+  const isDone = reply.code === 0 && (await finish(mode, reply));
   button.disabled = false;
   if (reply.code === NO_SMS) {
     goOnWithoutSms();
     complain('短信未开通：请用密码登录/注册');
-  } else if (reply.code !== 0 || !(await finish(mode, reply))) complain(reply.message || '操作失败');
+  } else if (!isDone) complain(reply.message || '操作失败');
 }
 
 /** False when the cloud says that all is well, and yet nobody is signed in. */
