@@ -80,5 +80,14 @@ export function placeIn({ X, Y }: Box, index: number): Place {
 
 export const copyBox = ({ X, Y }: Box): Box => ({ X: [...X], Y: [...Y] });
 
+/** The smallest box that holds two others. */
+export const boxAround = (one: Box, two: Box): Box => {
+  const span = (axis: Axis): Span => [
+    Math.min(one[axis][0], two[axis][0]),
+    Math.max(one[axis][1], two[axis][1]),
+  ];
+  return { X: span('X'), Y: span('Y') };
+};
+
 export const isSameBox = (one: Box, two: Box): boolean =>
   SIDES.every(({ axis, end }) => one[axis][end] === two[axis][end]);

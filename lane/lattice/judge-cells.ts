@@ -8,9 +8,9 @@ import { fitCanvas, isCutOff } from './edges/lined-box.ts';
 import { buildFeatures, buildPhotoFeatures } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
-import { findMaskBox, type MaskBox } from './mask-box.ts';
+import { findMaskBox, type MaskBox, NOWHERE } from './mask-box.ts';
 
-export interface JudgedCells extends Pick<MaskBox, 'clearness' | 'furthest'> {
+export interface JudgedCells extends Omit<MaskBox, 'box'> {
   /** The part of the picture's lattice that was judged. */
   lattice: Lattice;
   /** The cells that belong to the chart. */
@@ -49,7 +49,7 @@ export async function judgeCells(
   trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
   const furthest: Box = { X: [0, whole.X.count - 1], Y: [0, whole.Y.count - 1] };
-  return { lattice: whole, maskBox: box, printedBox: box, clearness: 0, furthest };
+  return { lattice: whole, maskBox: box, printedBox: box, clearness: 0, surest: NOWHERE, furthest };
 }
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { GC, GR } from './features.ts';
-import { boundaryFromMask } from './mask-box.ts';
+import { boundaryFromMask, findMaskBox, NOWHERE } from './mask-box.ts';
 
 /** A mask whose cells left of and above the given sizes are inside the grid. */
 const block = (columns: number, rows: number, isInside = (_x: number, _y: number) => true) =>
@@ -19,4 +19,14 @@ test.each<[string, Float32Array, object | null]>([
   ['columns too weak', block(42, 40, (x, y) => x < 40 || y < 14), { X: [0, 39], Y: [0, 39] }],
 ])('the box of %s', (_, mask, box) => {
   expect(boundaryFromMask(mask)).toEqual(box);
+});
+
+test('rows and columns are surely inside where most of their cells are', async () => {
+  const judge = async (data: Float32Array) =>
+    findMaskBox({ run: async () => ({ mask: { data, dims: [1, 1, GR, GC] } }) }, data);
+  const box = { X: [0, 39], Y: [0, 29] };
+  const faint = block(40, 30);
+  expect(await judge(faint)).toMatchObject({ box, surest: NOWHERE });
+  const clearMiddle = faint.map((score, i) => (score > 0 && i % GC >= 2 && i % GC < 37 ? 9 : score));
+  expect(await judge(clearMiddle)).toMatchObject({ box, surest: { X: [2, 36], Y: [0, 29] } });
 });

@@ -1,5 +1,17 @@
 import type { ModelSession } from '../core/sessions.ts';
-import { type Box, copyBox, inward, type PerAxis, SIDES, type Span } from '../geometry/axis.ts';
+import {
+  type Axis,
+  allOf,
+  type Box,
+  cellsOf,
+  copyBox,
+  inward,
+  lineIn,
+  type PerAxis,
+  SIDES,
+  type Span,
+} from '../geometry/axis.ts';
+import { mean } from '../math/numeric.ts';
 import { CHANNELS, GC, GR } from './features.ts';
 
 /** Cells that the longest row and the longest column of a grid must have: those of an earring. */
@@ -8,11 +20,15 @@ const GRID_MIN = 5;
 const MARGIN_MIN = 15;
 /** The model is sure of rows and columns that it scores so far below 0. */
 const SURELY_OUTSIDE = 2;
+/** Rows and columns whose cells it scores so high on average always were the chart's. */
+const SURELY_INSIDE = 4;
 
 export interface MaskBox {
   box: Box;
   /** How clearly each row and column is inside the grid or outside, as the model's score of the least clear one. */
   clearness: number;
+  /** From the first to the last row and column that surely are inside; there may be none. */
+  surest: Box;
   /** Rows and columns beyond it surely are outside. */
   furthest: Box;
 }
@@ -30,8 +46,20 @@ export async function findMaskBox(model: ModelSession, features: Float32Array): 
     while (lines[axis][furthest[axis][end] - inward(side)] > -SURELY_OUTSIDE)
       furthest[axis][end] -= inward(side);
   }
-  return { box, clearness, furthest };
+  return { box, clearness, surest: surestPart(mask.data, box), furthest };
 }
+
+function surestPart(mask: Float32Array, box: Box): Box {
+  const isSure = (axis: Axis, line: number): boolean =>
+    mean(cellsOf(lineIn(box, axis, line)).map(([x, y]) => mask[y * GC + x])) >= SURELY_INSIDE;
+  const span = (axis: Axis): Span => endsOf(allOf(box[axis]).filter((line) => isSure(axis, line)));
+  return { X: span('X'), Y: span('Y') };
+}
+
+/** The first and the last of some lines; a span of none reaches nowhere. */
+const endsOf = (lines: readonly number[]): Span => [Math.min(...lines), Math.max(...lines)];
+
+export const NOWHERE: Box = { X: endsOf([]), Y: endsOf([]) };
 
 /** How surely each column and row is inside the grid. */
 function scoreLines(mask: Float32Array): PerAxis<Float32Array> {

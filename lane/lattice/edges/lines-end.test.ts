@@ -4,6 +4,7 @@ import { createContext } from '../../core/context.ts';
 import { getSessions } from '../../core/model-sessions.ts';
 import type { Box } from '../../geometry/axis.ts';
 import { nodeHost } from '../../node/host.ts';
+import { NOWHERE } from '../mask-box.ts';
 import { paint } from '../testing.ts';
 import { settleWhereLinesEnd } from './lines-end.ts';
 
@@ -27,7 +28,7 @@ const GREY: Rgb = [30, 30, 30];
 const YELLOW: Rgb = [0, 0, 40];
 const NONE: Rgb = [0, 0, 0];
 
-const EVERYTHING: Box = { X: [0, 23], Y: [0, 19] };
+const ANYWHERE = { surest: NOWHERE, furthest: { X: [0, 23], Y: [0, 19] } satisfies Box };
 
 test.each<[string, ReturnType<typeof photograph>, Box, Box]>([
   ['loses the paper beside them', photograph(GREY), { X: [1, 20], Y: [3, 18] }, GRID],
@@ -37,22 +38,27 @@ test.each<[string, ReturnType<typeof photograph>, Box, Box]>([
   ['stays where they fade away in bright light', photograph(GREY, 5), GRID, GRID],
 ])('a chart whose empty cells have lines between them %s', async (_, picture, found, expected) => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  expect((await settleWhereLinesEnd(cell, picture, LATTICE, found, EVERYTHING)).box).toEqual(expected);
+  expect((await settleWhereLinesEnd(cell, picture, LATTICE, found, ANYWHERE)).box).toEqual(expected);
 });
 
 test('it surely ends where they do, but not where nothing shows its empty cells', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  expect(await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, GRID, EVERYTHING)).toMatchObject({
+  expect(await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, GRID, ANYWHERE)).toMatchObject({
     isClear: true,
   });
-  expect(await settleWhereLinesEnd(cell, photograph(NONE), LATTICE, GRID, EVERYTHING)).toMatchObject({
+  expect(await settleWhereLinesEnd(cell, photograph(NONE), LATTICE, GRID, ANYWHERE)).toMatchObject({
     isClear: false,
   });
 });
 
-test('moiré beyond where it surely ends is not taken for its lines', async () => {
+test('moiré neither passes for its lines beyond where it surely ends nor hides those of its own cells', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const found: Box = { X: [5, 20], Y: [3, 15] };
-  const furthest: Box = { ...found, Y: [3, 16] };
-  expect((await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, found, furthest)).box).toEqual(furthest);
+  const end = async (found: Box, sureness: { surest: Box; furthest: Box }) =>
+    (await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, found, sureness)).box;
+  const small: Box = { X: [5, 20], Y: [3, 15] };
+  const furthest: Box = { ...small, Y: [3, 16] };
+  expect(await end(small, { ...ANYWHERE, furthest })).toEqual(furthest);
+  const large: Box = { X: [1, 20], Y: [3, 18] };
+  const surest: Box = { X: [2, 20], Y: [3, 17] };
+  expect(await end(large, { ...ANYWHERE, surest })).toEqual(surest);
 });

@@ -14,6 +14,7 @@ import {
 import { geometryOf } from '../../geometry/lattice.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { readNumberedLine } from '../../rulers/numbered-lines.ts';
+import type { MaskBox } from '../mask-box.ts';
 import { type Ground, type GroundLines, groundOf, SAME_GROUND, someOf } from './ground-lines.ts';
 import { isChartLine } from './printed-codes.ts';
 
@@ -52,14 +53,15 @@ interface Surroundings {
 
 /**
  * Moves the edges of a photographed grid to where lines cease to run between its empty cells: either all of them have
- * lines or none; `furthest` is where it ends at most. It is clear where it does when nothing else could be meant on any side.
+ * lines or none; it holds `surest` and ends at `furthest` at most. It is clear where it does when nothing else could be meant
+ * on any side.
  */
 export async function settleWhereLinesEnd(
   model: ModelSession,
   image: PixelImage,
   lattice: Lattice,
   found: Box,
-  furthest: Box,
+  { surest, furthest }: Pick<MaskBox, 'surest' | 'furthest'>,
 ): Promise<{ box: Box; isClear: boolean }> {
   if (Math.min(lattice.X.pitch, lattice.Y.pitch) < SMALLEST) return { box: found, isClear: false };
   const loc = geometryOf(lattice);
@@ -73,7 +75,7 @@ export async function settleWhereLinesEnd(
   };
   const ends: Belongs[] = [];
   for (const side of SIDES) {
-    const isCut = await cutOff(around, side);
+    const isCut = await cutOff(around, side, surest);
     ends.push(isCut ? 'page' : await growOut(around, side, furthest));
   }
   return { box, isClear: await isClearEnd(around, ends) };
@@ -91,10 +93,11 @@ async function isClearEnd(around: Surroundings, ends: readonly Belongs[]): Promi
 }
 
 /** Takes off lines of cells that aren't the chart's, and tells whether there were any. */
-async function cutOff(around: Surroundings, side: Side): Promise<boolean> {
+async function cutOff(around: Surroundings, side: Side, surest: Box): Promise<boolean> {
   const span = around.box[side.axis];
   const found = span[side.end];
-  while (span[0] < span[1] && (await isForeign(around, side))) span[side.end] += inward(side);
+  const isSure = () => (span[side.end] - surest[side.axis][side.end]) * inward(side) >= 0;
+  while (span[0] < span[1] && !isSure() && (await isForeign(around, side))) span[side.end] += inward(side);
   // A grid's lines end at once.
   if (judgeLine(around, side, span[side.end]) === 'faded') span[side.end] = found;
   return span[side.end] !== found;

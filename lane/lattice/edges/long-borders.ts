@@ -1,12 +1,8 @@
 import {
-  type Box,
   type CellLine,
-  copyBox,
   inward,
   type Lattice,
-  lineIn,
   other,
-  SIDES,
   type Side,
   type Span,
   strides,
@@ -63,19 +59,6 @@ export function endsAsCrossed(
 /** Whether a border stands out from what else is seen between borders. */
 const isClear = (strength: number, others: readonly number[]): boolean =>
   Math.abs(strength) >= CLEAR * (NOISE + Math.max(...others.map(Math.abs)));
-
-/** Gives back what a smaller box cut off on each side up to the outermost border: cell by cell, moiré may hide it. */
-export function keepBordered(image: PixelImage, lattice: Lattice, whole: Box, smaller: Box): Box {
-  const kept = copyBox(smaller);
-  for (const side of SIDES) {
-    const { axis, end } = side;
-    let line = whole[axis][end];
-    while (line !== smaller[axis][end] && !endsAtBorder(image, lattice, lineIn(smaller, axis, line), end))
-      line += inward(side);
-    kept[axis][end] = line;
-  }
-  return kept;
-}
 
 /** Whether lines cross a line of cells as clearly as the one before it: a ruler's are fainter or bolder than its grid's. */
 export function isCrossedAlike(

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import type { Rgb } from '../../colour/lab.ts';
 import type { Box, Span } from '../../geometry/axis.ts';
 import { paint } from '../testing.ts';
-import { keepBordered } from './long-borders.ts';
 import { cutUnlined, growOverEmptyCells } from './running-lines.ts';
 
 const CELL = 20;
@@ -100,7 +99,6 @@ test('on a photographed screen a frame ends the grid whose other lines are lost 
     ...grid,
     X: [5, 19],
   });
-  expect(keepBordered(chart, LATTICE, { X: [3, 20], Y: [2, 16] }, found)).toEqual(grid);
 });
 
 test('cells drawn as tiles go on like lined ones, also where they were found a little beside their gaps', () => {

@@ -1,6 +1,6 @@
 import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { type Box, isSameBox, type Lattice } from '../../geometry/axis.ts';
+import { type Box, boxAround, isSameBox, type Lattice } from '../../geometry/axis.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { MaskBox } from '../mask-box.ts';
@@ -9,7 +9,6 @@ import { growToFarBeads } from './far-beads.ts';
 import { cutHeadings } from './headings.ts';
 import { findLinedBox } from './lined-box.ts';
 import { settleWhereLinesEnd } from './lines-end.ts';
-import { keepBordered } from './long-borders.ts';
 import { growOverMarks } from './marked-cells.ts';
 import { growOverGround } from './own-ground.ts';
 import { cutToPicture } from './own-picture.ts';
@@ -49,12 +48,12 @@ export async function settleEdges(
   chart: Chart,
   lattice: Lattice,
   box: Box,
-  { clearness, furthest }: Pick<MaskBox, 'clearness' | 'furthest'>,
+  { clearness, surest, furthest }: Omit<MaskBox, 'box'>,
 ): Promise<Ended> {
   const { ctx, cell, image, isPhoto } = chart;
   const isClear = clearness >= CLEAR;
   const onScreen = isPhoto && showsStripes(image) ? furthest : null;
-  const lined = findLined(chart, lattice, box, onScreen !== null);
+  const lined = findLined(chart, lattice, box, surest);
   trace(ctx, 'LINED', () => `${JSON.stringify(box)} -> ${JSON.stringify(lined)}`);
   let ended = box;
   if (cell && lined) ended = await keepCodes(cell, image, lattice, box, lined);
@@ -64,7 +63,8 @@ export async function settleEdges(
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
   const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
-  const crossed = cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far, furthest) : null;
+  const crossed =
+    cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far, { surest, furthest }) : null;
   const whole = crossed?.box ?? far;
   const framed = cutToFrame(image, lattice, whole);
   let settled = framed ?? whole;
@@ -83,11 +83,12 @@ export async function settleEdges(
 }
 
 /** The part of a box that has lines; null where none are seen, or beads had to tell the pitch since there are none. */
-function findLined({ image, isFitted }: Chart, lattice: Lattice, box: Box, isScreen: boolean): Box | null {
+function findLined({ image, isPhoto, isFitted }: Chart, lattice: Lattice, box: Box, surest: Box): Box | null {
   // Codes that run over the edges of cells may look like lines.
   if (isFitted) return null;
   const printed = findLinedBox(image, lattice, box) ?? cutUnlined(image, lattice, box);
-  return printed && isScreen ? keepBordered(image, lattice, box, printed) : printed;
+  // Moiré, light and folds hide lines of cells that the boundary model still sees.
+  return printed && isPhoto ? boxAround(printed, surest) : printed;
 }
 
 /** Takes off what lies around a chart without lines: other pictures on its page, then bare paper and other print. */
