@@ -10,7 +10,7 @@ import {
   type PerAxis,
   SIDES,
 } from '../geometry/axis.ts';
-import { cutOut, type Located } from '../geometry/lattice.ts';
+import { cutOut, isSquare, type Located } from '../geometry/lattice.ts';
 import type { PixelImage } from '../image/types.ts';
 import { findInParts } from './clearest-part.ts';
 import { extendOverLines } from './edges/line-extend.ts';
@@ -86,7 +86,9 @@ async function findAxes(view: View, isForced: boolean): Promise<Pick<Search, 'ax
     const axes = followClearAxis(scans, { X, Y }, ctx.run.pitchLeads);
     return axes && { axes };
   }
-  const isUnsure = !isForced && (!both || leastLead(ctx.run) < UNSURE_PITCH);
+  // Codes or rings may pass for lines along one axis only.
+  const isLikely = both && isSquare({ pitchX: both.X[0], pitchY: both.Y[0] });
+  const isUnsure = !isForced && (!isLikely || leastLead(ctx.run) < UNSURE_PITCH);
   const closer = isUnsure ? await findInParts(ctx, sessions, soft) : null;
   trace(ctx, 'PARTS', () => JSON.stringify({ both, closer }));
   const isCloser = closer && (closer.lead >= UNSURE_PITCH || !both || isSquarer(closer.axes, both));
