@@ -3,7 +3,7 @@ import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
 
 /** A line runs through a cell from side to side, between the letters of its code, too. */
-const THROUGH = [0.12, 0.88, 0.25, 0.75, 0.38, 0.62, 0.5];
+const THROUGH = [0.12, 0.88, 0.25, 0.75, 0.38, 0.62, 0.5, 0.31, 0.69];
 /** Enough rows or columns to tell by, spread over the picture. */
 const ENOUGH = 24;
 /** How far from a line the paper beside it is seen, in pitches, and by how many levels of brightness it differs. */
