@@ -20,6 +20,11 @@ test.each([
     chart(false, (u, v) => Math.abs(Math.hypot(u - 15, v - 15) - 13) < 1),
     12,
   ],
+  [
+    'nor are the lower strokes of a code’s characters',
+    chart(false, (u, v) => v === 22 && u >= 3 && u < 28 && u % 11 !== 9 && u % 11 !== 10),
+    12,
+  ],
 ])('%s', (_, picture, expected) => {
   const cells = { pitch: CELL, origin: 0, count: 16 };
   const { X, Y } = movedOntoLines(picture, { X: cells, Y: { ...cells, origin: 12 } });
