@@ -7,9 +7,10 @@ import { type Chart, type Expected, learnChart, type Party, quantileOf, weigh } 
 import { type Cast, COLOURED_CASTS, COLOURLESS_CASTS, KEY_CASTS } from './colour-cast.ts';
 import { ANY_BEAD, beadsInKey, type PrintedKey } from './key-beads.ts';
 import { type CellLogits, leadOver, meanScores, raise, readMargin } from './logits.ts';
+import { meanLooks } from './mean-looks.ts';
 import { bestClass, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
 import { paperLikeness } from './paper-likeness.ts';
-import { CELL, meanPatch } from './patch.ts';
+import { CELL } from './patch.ts';
 
 /** Cells whose colours differ by less are taken for one bead at first. */
 const SAME_COLOUR = 8;
@@ -65,7 +66,8 @@ export async function voteByMeanLooks(
   if (!logits || !groups.length) return;
   logits.L.set(L);
   logits.N.set(N);
-  const looks = groups.map(({ cells }) => meanPatch(cells.map((i) => prints[i])));
+  const cells = groups.map((group) => group.cells);
+  const looks = meanLooks(cells, prints, cellRead.gcols ?? prints.length);
   const { letter, num } = await scoreCells(model, looks, CELL);
   const partyOf = partiesIn(cellRead, logits);
   const parties = groups.map((group, look) => ({
