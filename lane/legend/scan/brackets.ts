@@ -11,7 +11,6 @@ import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { LegendItem } from './items.ts';
-import type { Candidate } from './state.ts';
 
 /** Every digit must be this sure. */
 const SURE = 0.9;
@@ -23,12 +22,11 @@ export async function readBracketed(
   ctx: EngineContext,
   model: ModelSession,
   image: PixelImage,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
 ): Promise<void> {
-  const found = candidates.flatMap((block, i) => {
-    const digits = bracketedDigits(ctx, image, block);
-    return digits ? [{ item: items[i], ...digits }] : [];
+  const found = items.flatMap((item) => {
+    const digits = bracketedDigits(ctx, image, item.block);
+    return digits ? [{ item, ...digits }] : [];
   });
   const cells = found.flatMap((quantity) => quantity.cells);
   if (!cells.length) return;

@@ -17,10 +17,9 @@ export async function confirmCodes(
   ctx: EngineContext,
   model: ModelSession,
   image: PixelImage,
-  blocks: readonly PixelBox[],
   items: readonly LegendItem[],
 ): Promise<void> {
-  const crops = blocks.map((block) => stretchedCrops(image, block));
+  const crops = items.map(({ block }) => stretchedCrops(image, block));
   // How a number is printed tells apart what a doubtful reading may mix up, so "H2" and "H02" vote against each other.
   const found = await voteOnCrops(ctx, model, crops, (scores, crop) => {
     if (!scores.len) throw new Error('this model does not tell how long a number is printed');

@@ -32,19 +32,15 @@ export function measureTrust(items: readonly LegendItem[]): number {
 }
 
 /** Print without a block may be printed in the bead's own dark colour. */
-export function colourTextSlots(
-  image: PixelImage,
-  candidates: readonly Candidate[],
-  items: readonly LegendItem[],
-): void {
+export function colourTextSlots(image: PixelImage, items: readonly LegendItem[]): void {
   const { rgb } = image;
-  for (const [i, slot] of candidates.entries()) {
-    if (slot.slot !== 'text') continue;
-    const pixels = pixelsIn(image, slot);
+  for (const item of items) {
+    if (item.block.slot !== 'text') continue;
+    const pixels = pixelsIn(image, item.block);
     const dark = pixels.filter((pixel) => rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2] < 240);
     if (dark.length && dark.length >= 0.35 * pixels.length) {
-      slot.colour = meanColour(image, dark);
-      items[i].colour = slot.colour;
+      item.colour = meanColour(image, dark);
+      item.block.colour = item.colour;
     }
   }
 }
@@ -52,11 +48,10 @@ export function colourTextSlots(
 export function gatherEvidence(
   ctx: EngineContext,
   image: PixelImage,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
   grid: GridColours,
 ): Evidence {
-  const colours = items.map(({ colour }, i) => brightColour(image, candidates[i]) ?? colour);
+  const colours = items.map(({ block, colour }) => brightColour(image, block) ?? colour);
   const claims = countEach(items.map(({ code, quantity }) => (quantity === null ? null : code)));
   const proven = new Set(items.filter(({ code }, i) => provesCode(ctx, code, colours[i])));
   return { ctx, items, grid, colours, claims, proven };

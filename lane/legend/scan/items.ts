@@ -4,9 +4,11 @@ import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { CellPatch } from '../../image/types.ts';
+import type { Candidate } from './state.ts';
 
 /** What was read of one candidate. Later steps correct it in place. */
 export interface LegendItem {
+  readonly block: Candidate;
   /** Normal form: "H2". */
   code: string;
   /** As printed; null for a block without digits. */

@@ -7,7 +7,7 @@ import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { LegendItem } from './items.ts';
-import type { Candidate, LegendScanOptions } from './state.ts';
+import type { LegendScanOptions } from './state.ts';
 import { tightened, untinted } from './watermark.ts';
 
 /** A block with a code but no quantity. */
@@ -34,22 +34,24 @@ const areaOf = (box: PixelBox): number => boxSize(box).w * boxSize(box).h;
 export function collectKeys(
   ctx: EngineContext,
   image: PixelImage,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
   options: LegendScanOptions,
 ): Keys {
+  const { setting } = ctx;
   const seen = untinted(ctx, options);
   const legend: Record<string, number> = {};
   const clean = new Set<string>();
   const unquantified: Unquantified[] = [];
   const supported = new Map<string, boolean>();
-  const whole = candidates.filter((_, i) => items[i].quantity !== null);
-  const usualArea = whole.length >= 3 ? upperMedian(whole.map(areaOf)) : 0;
-  for (const [i, item] of items.entries()) {
+  const whole = items.filter(({ quantity }) => quantity !== null);
+  const usualArea = whole.length >= 3 ? upperMedian(whole.map(({ block }) => areaOf(block))) : 0;
+  for (const item of items) {
     const code = acceptedCode(item, seen(item.colour), options);
     if (!code) continue;
     if (item.quantity === null) {
-      const block = standingAlone(ctx, image, candidates, i, { colour: item.colour, usualArea, options });
+      const isGiant = options.wm && usualArea > 0 && areaOf(item.block) > setting('LEG_NQ_RHI') * usualArea;
+      const others = items.filter((other) => other !== item).map(({ block }) => block);
+      const block = isGiant ? standingAlone(ctx, image, item, others, usualArea) : asFound(item);
       const reject = withoutQuantity(ctx, block, { ...item, code }, seen(block.colour), usualArea);
       if (reject) unquantified.push(reject);
       continue;
@@ -92,24 +94,23 @@ interface MeasuredBlock {
   isTightened: boolean;
 }
 
-/** A block without what a watermark joined to it. */
+const asFound = ({ block, colour }: LegendItem): MeasuredBlock => ({
+  box: block,
+  colour,
+  isTightened: false,
+});
+
+/** A giant block without what a watermark joined to it. */
 function standingAlone(
   { setting }: EngineContext,
   image: PixelImage,
-  candidates: readonly Candidate[],
-  index: number,
-  { colour, usualArea, options }: { colour: Rgb; usualArea: number; options: LegendScanOptions },
+  item: LegendItem,
+  others: readonly PixelBox[],
+  usualArea: number,
 ): MeasuredBlock {
-  const box = candidates[index];
-  const isGiant =
-    setting('LEG_WMFIX') &&
-    options.wm &&
-    usualArea > 0 &&
-    areaOf(box) > setting('LEG_NQ_RHI') * usualArea &&
-    boxSize(box).h >= 60;
-  const others = candidates.filter((_, i) => i !== index);
-  const part = isGiant ? tightened(image, box, others, usualArea) : null;
-  return part ? { ...part, isTightened: true } : { box, colour, isTightened: false };
+  const mayBeJoined = setting('LEG_WMFIX') && boxSize(item.block).h >= 60;
+  const part = mayBeJoined ? tightened(image, item.block, others, usualArea) : null;
+  return part ? { ...part, isTightened: true } : asFound(item);
 }
 
 function withoutQuantity(

@@ -55,7 +55,7 @@ export async function readItems(
     if (quantity !== null && other !== null && cells !== undefined && !ctx.setting('ARB_OFF')) {
       quantity = settleQuantity(ctx, quantity, other, cells);
     }
-    return { code, quantity, secondQuantity: other, colour: block.cc };
+    return { block: candidates[i], code, quantity, secondQuantity: other, colour: block.cc };
   });
 }
 

@@ -99,13 +99,13 @@ export async function scanLegend(
   const candidates = siftJunk(ctx, image, blocks);
 
   const items = await readItems(ctx, view, candidates, readers);
-  await lookCloser(ctx, view, candidates, items, readers.quantities, options);
+  await lookCloser(ctx, view, items, readers.quantities, options);
   const trust = measureTrust(items);
-  correct(ctx, view, candidates, items, trust, isNew);
+  correct(ctx, view, items, trust, isNew);
   if (options.sessHi && confirms(ctx, options)) {
-    await confirmCodes(ctx, options.sessHi, image, candidates, items).catch(() => {});
+    await confirmCodes(ctx, options.sessHi, image, items).catch(() => {});
   }
-  return assemble(ctx, view, candidates, items, { codes: models.codes, isNew, trust, options });
+  return assemble(ctx, view, items, { codes: models.codes, isNew, trust, options });
 }
 
 /** The rows to scan: those given, or all below the grid and its last few. */
@@ -148,17 +148,16 @@ function chooseReaders(
 async function lookCloser(
   ctx: EngineContext,
   { image, grid }: ScanView,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
   quantities: ModelSession | null,
   { sessQtyP, sessHi }: LegendScanOptions,
 ): Promise<void> {
   const { setting } = ctx;
   if (setting('LEG_QTY_P') && quantities) {
-    await readBracketed(ctx, sessQtyP ?? quantities, image, candidates, items).catch(() => {});
+    await readBracketed(ctx, sessQtyP ?? quantities, image, items).catch(() => {});
   }
   if (setting('LEG_SCAN64') && sessHi) {
-    await voteOnCodes(ctx, sessHi, image, candidates, items, grid.counts).catch(() => {});
+    await voteOnCodes(ctx, sessHi, image, items, grid.counts).catch(() => {});
   }
   if (setting('LEG_PAL_FLIP')) flipByPalette(ctx, items, grid.counts);
   if (setting('LEG_MONO')) promoteVotes(ctx, items);
@@ -171,15 +170,14 @@ const confirms = ({ setting }: EngineContext, { wm }: LegendScanOptions): boolea
 function correct(
   ctx: EngineContext,
   { image, loc, codes, rows, grid }: ScanView,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
   trust: number,
   isNew: boolean,
 ): void {
   const { setting } = ctx;
-  if (setting('SCAN_SLOT_CC') && trust >= 0.5) colourTextSlots(image, candidates, items);
-  for (const [i, { junk }] of candidates.entries()) if (junk) items[i].isJunk = true;
-  const evidence = gatherEvidence(ctx, image, candidates, items, grid);
+  if (setting('SCAN_SLOT_CC') && trust >= 0.5) colourTextSlots(image, items);
+  for (const item of items) if (item.block.junk) item.isJunk = true;
+  const evidence = gatherEvidence(ctx, image, items, grid);
   resolveDuplicates(evidence);
   matchCounts(evidence);
   matchSmallCounts(evidence);
@@ -201,12 +199,11 @@ interface Outcome {
 async function assemble(
   ctx: EngineContext,
   { image }: ScanView,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
   { codes, isNew, trust, options }: Outcome,
 ): Promise<BlockLegend> {
-  const { legend, junk, unquantified, support } = collectKeys(ctx, image, candidates, items, options);
-  const withQuantity = candidates.filter((_, i) => items[i].quantity !== null);
+  const { legend, junk, unquantified, support } = collectKeys(ctx, image, items, options);
+  const withQuantity = items.filter(({ quantity }) => quantity !== null).map(({ block }) => block);
   const scale = ctx.setting('QTY_QSRFIX') ? options.srScale || 1 : 1;
   ctx.run.qtyRegion = withQuantity.length
     ? {
@@ -219,8 +216,8 @@ async function assemble(
   const qtyP = bracketedByCode(items);
   return {
     legend: Object.keys(legend).length ? legend : null,
-    dbg: { nc: candidates.length, items: items.map(wordFor).join(' ') },
-    itemsArr: items.map((item, i) => scannedItem(item, candidates[i])),
+    dbg: { nc: items.length, items: items.map(wordFor).join(' ') },
+    itemsArr: items.map(scannedItem),
     ...(Object.keys(qtyP).length && { qtyP }),
     blockOf: Object.fromEntries(
       items.flatMap(({ code, quantity, colour }) =>
@@ -238,15 +235,18 @@ async function assemble(
 const wordFor = ({ movedFrom, code, quantity }: LegendItem): string =>
   `${movedFrom ? `${movedFrom}>` : ''}${code}:${quantity ?? 'x'}`;
 
-const scannedItem = (item: LegendItem, { x0, y0, x1, y1 }: Candidate): ScannedItem => ({
-  ocr: item.code,
-  remap: item.movedFrom ?? null,
-  qarb: item.isCounted ?? false,
-  box: { x0, y0, x1, y1 },
-  hi64: item.vote ? { ...item.vote } : null,
-  cc: item.colour,
-  num: item.quantity,
-});
+function scannedItem(item: LegendItem): ScannedItem {
+  const { x0, y0, x1, y1 } = item.block;
+  return {
+    ocr: item.code,
+    remap: item.movedFrom ?? null,
+    qarb: item.isCounted ?? false,
+    box: { x0, y0, x1, y1 },
+    hi64: item.vote ? { ...item.vote } : null,
+    cc: item.colour,
+    num: item.quantity,
+  };
+}
 
 /** Codes with two different quantities in brackets are left out. */
 function bracketedByCode(items: readonly LegendItem[]): NonNullable<BlockLegend['qtyP']> {

@@ -7,7 +7,6 @@ import type { ModelSession } from '../../core/sessions.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { blockCrops } from '../block-crops.ts';
 import type { LegendItem } from './items.ts';
-import type { Candidate } from './state.ts';
 import { voteOnCrops } from './tally.ts';
 
 /** Reads every block five times in more detail; what most readings say mends codes that the block's colour speaks against. */
@@ -15,13 +14,12 @@ export async function voteOnCodes(
   ctx: EngineContext,
   model: ModelSession,
   image: PixelImage,
-  candidates: readonly Candidate[],
   items: readonly LegendItem[],
   counts: ReadonlyMap<string, number>,
 ): Promise<void> {
   const before = new Set(items.map(({ code }) => code));
   const fixes: { item: LegendItem; code: string; margin: number }[] = [];
-  const crops = candidates.map((block) => blockCrops(image, block, block.colour ?? block.mean));
+  const crops = items.map(({ block }) => blockCrops(image, block, block.colour ?? block.mean));
   for (const [i, winner] of (await voteOnCrops(ctx, model, crops)).entries()) {
     if (!winner) continue;
     const item = items[i];
