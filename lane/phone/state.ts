@@ -4,8 +4,8 @@ import type { PixelBox } from '../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { SideChecks } from '../rulers/side-labels.ts';
 import type { TextRulers } from '../rulers/text-rulers.ts';
-import { makePpCropReader, ppCropKey, type ReadStats } from '../text/crop-readers.ts';
-import { type NativeReader, ppVocab } from '../text/read.ts';
+import { boxKey, type ReadStats, rememberingReader } from '../text/crop-readers.ts';
+import { charactersOf, type NativeReader } from '../text/read.ts';
 import type { TitleSpec } from '../text/title.ts';
 import type { Look } from './cells/marks.ts';
 import type { SwatchMatch } from './cells/swatch-match.ts';
@@ -138,7 +138,7 @@ export function createPhoneRun(start: Start): PhoneRun {
   const noLattice = { originX: 0, originY: 0, pitchX: 0, pitchY: 0, cols: 0, rows: 0 };
   return {
     ...start,
-    vocab: ppVocab(start.sessions.ppDict ?? []),
+    vocab: charactersOf(start.sessions.ppDict ?? []),
     isOptimised,
     readOnce: boxReads && nativeReadBoxes ? readerOfBoxes(nativeReadBoxes, boxReads) : null,
     lines: null,
@@ -176,8 +176,8 @@ const noReads = (): ReadStats => ({ requested: 0, reused: 0, reads: 0 });
 const BOXES_AT_ONCE = 256;
 
 function readerOfBoxes(read: NativeReader, stats: ReadStats): BoxReader {
-  return makePpCropReader<PixelBox, OcrRead>(
-    ppCropKey,
+  return rememberingReader<PixelBox, OcrRead>(
+    boxKey,
     async (boxes) => {
       const reads: OcrRead[] = [];
       for (let start = 0; start < boxes.length; start += BOXES_AT_ONCE) {

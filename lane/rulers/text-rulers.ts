@@ -3,7 +3,7 @@ import type { Axis, PerAxis } from '../geometry/axis.ts';
 import { gridOf } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import type { Region } from '../text/detect.ts';
-import { ppVocab, type TextSessions } from '../text/read.ts';
+import { charactersOf, type TextSessions } from '../text/read.ts';
 import { axisOf, type Side } from './four-sides.ts';
 import type { RailFit } from './rail-fit.ts';
 import { provenRail, type RulerRun, rulerLine, type TextRulerOptions } from './ruler-run.ts';
@@ -33,7 +33,7 @@ export async function rulerGeoPP(
   opts: TextRulerOptions = {},
 ): Promise<TextRulers | null> {
   if (!sessions.ppDet || !sessions.ppRec || !sessions.ppDict) return null;
-  const run = startRun(ctx, sessions, ppVocab(sessions.ppDict), image, opts);
+  const run = startRun(ctx, sessions, charactersOf(sessions.ppDict), image, opts);
   await readMargins(run);
   const decide = (axis: Axis, otherPitch = 0) =>
     pickAxis(run, axis, otherPitch) ?? pickLineSupportedAxis(run, axis);

@@ -2,12 +2,12 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, OcrRead } from '../core/sessions.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
-import { type NativeReader, ppRecJobs, ppRecJobsFor, type ReadJob, type Scale, textWidth } from './read.ts';
+import { jobsFor, type NativeReader, type ReadJob, readJobs, type Scale, textWidth } from './read.ts';
 
-export const ppCropKey = ({ x0, y0, x1, y1 }: PixelBox): string => `${x0},${y0},${x1},${y1}`;
+export const boxKey = ({ x0, y0, x1, y1 }: PixelBox): string => `${x0},${y0},${x1},${y1}`;
 
 /** Reads short texts through a narrower input, which takes a phone less time; when that fails, all as usual. */
-export function compactPpReader(ctx: EngineContext, read: NativeReader, width: number): NativeReader {
+export function narrowReader(ctx: EngineContext, read: NativeReader, width: number): NativeReader {
   return async (boxes, handle, bilinear2x, batchSize) => {
     const places = [...boxes.keys()];
     const narrow = places.filter((i) => textWidth(boxes[i]) <= width);
@@ -40,7 +40,7 @@ export interface ReadStats {
 }
 
 /** Reads every different job once, as long as the cache lives. Failed reads are tried again. */
-export function makePpCropReader<Job, Read>(
+export function rememberingReader<Job, Read>(
   keyOf: (job: Job) => string,
   infer: (jobs: Job[]) => Promise<readonly Read[]>,
   stats: ReadStats,
@@ -66,7 +66,7 @@ export function makePpCropReader<Job, Read>(
 
 const jobKey = ({ box, scale }: ReadJob): string => {
   const factor = scale === true ? 2 : Number(scale);
-  return `${ppCropKey(box)}:${factor >= 2 ? factor : 0}`;
+  return `${boxKey(box)}:${factor >= 2 ? factor : 0}`;
 };
 
 interface Request {
@@ -83,7 +83,7 @@ interface CropSources {
 }
 
 /** Reads boxes at several scales. What is asked for in one turn, by however many chips, is read together. */
-export function makeLegendPpReader(
+export function legendBoxReader(
   ctx: EngineContext,
   ppRec: ModelSession,
   vocab: readonly string[],
@@ -95,9 +95,9 @@ export function makeLegendPpReader(
     const native = await nativeJobs?.(jobs).catch((error) => {
       trace(ctx, 'CHIPGRID', () => `native crop fallback ${error}`);
     });
-    return native ?? ppRecJobs(ppRec, vocab, image, jobs);
+    return native ?? readJobs(ppRec, vocab, image, jobs);
   };
-  const read = makePpCropReader(jobKey, infer, stats, known);
+  const read = rememberingReader(jobKey, infer, stats, known);
   let pending: Request[] = [];
   const flush = async () => {
     const requests = pending;
@@ -116,6 +116,6 @@ export function makeLegendPpReader(
   return (boxes, scales) =>
     new Promise((resolve, reject) => {
       if (!pending.length) queueMicrotask(flush);
-      pending.push({ jobs: ppRecJobsFor(boxes, scales), resolve, reject });
+      pending.push({ jobs: jobsFor(boxes, scales), resolve, reject });
     });
 }

@@ -43,7 +43,7 @@ export const inputSide = (length: number, ratio: number): number =>
  * A region as the text detector takes it. It is scaled evenly and filled out with white: stretched to the input's sides,
  * its boxes would come back up to a line's height off.
  */
-export function ppDetPre({ rgb, w, h }: PixelImage, T: number): DetectorInput {
+export function detectorInput({ rgb, w, h }: PixelImage, T: number): DetectorInput {
   const ratio = enlargement(w, h, T);
   const input = { w: inputSide(w, ratio), h: inputSide(h, ratio) };
   const channelSize = input.w * input.h;
@@ -86,7 +86,7 @@ function between(target: number, ratio: number, size: number): [number, number, 
 }
 
 /** The boxes around a detector's patches of text, in pixels of the region. */
-export function ppDetPost(
+export function textBoxesIn(
   prob: Float32Array,
   { w, h, ratio }: DetectorInput,
   region: Pick<PixelImage, 'w' | 'h'>,
@@ -141,9 +141,9 @@ export async function detectText(
   }
   const [x0, y0, x1, y1] = region;
   const part = cropped(image, { x: x0, y: y0, w: x1 - x0, h: y1 - y0 });
-  const input = ppDetPre(part, shortSide);
+  const input = detectorInput(part, shortSide);
   const [{ data }] = Object.values(await model.run({ x: input.tensor }));
-  return ppDetPost(data, input, part);
+  return textBoxesIn(data, input, part);
 }
 
 /** Titles are found as well with this as with far more, in a third of the time. */

@@ -6,7 +6,7 @@ import { showsStripes, withoutStripes } from '../image/screen-stripes.ts';
 import { softened } from '../image/soften.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { boundedShortSide, detectText, SHORT_SIDE } from './detect.ts';
-import { ppRecVariants, ppVocab } from './read.ts';
+import { charactersOf, readAtScales } from './read.ts';
 import { placeOfTitle, type TitleWord, titleLines } from './title-lines.ts';
 
 /** In lines lower than this the sign between two numbers is lost, unless they are enlarged smoothly before they are read. */
@@ -27,14 +27,14 @@ export async function readTitle(
   const models = await getSessionsLite(ctx);
   if (!models?.ppRec || !models.ppDict) return null;
   const { ppRec, ppDet } = models;
-  const vocab = ppVocab(models.ppDict);
+  const vocab = charactersOf(models.ppDict);
   const isScreen = isPhoto && showsStripes(image);
   const shown = isScreen ? aboveWithoutStripes(image, loc) : image;
   // To whoever looks for ink, a screen's own dots pass for print.
   const lines = isScreen && ppDet ? await textsAbove(ppDet, image, loc) : titleLines(image, loc, isPhoto);
   for (const words of lines) {
     const scale = words[0].y1 - words[0].y0 < SMALL ? ENLARGED : false;
-    const reads = await ppRecVariants(ppRec, vocab, shown, words, [scale]);
+    const reads = await readAtScales(ppRec, vocab, shown, words, [scale]);
     const text = reads
       .map((read, i) => (words[i].isGlued ? '' : ' ') + (read.conf >= 0.5 ? read.text : ''))
       .join('');

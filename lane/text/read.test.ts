@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
-import { makeLegendPpReader } from './crop-readers.ts';
-import { ppCtcDecode } from './read.ts';
+import { legendBoxReader } from './crop-readers.ts';
+import { spellSteps } from './read.ts';
 
 const VOCAB = ['', '1', '2'];
 
@@ -11,7 +11,7 @@ test.each([
   [[0, 0], '', 0],
 ])('steps %j spell "%s"', (steps, text, conf) => {
   const data = Float32Array.from(steps.flatMap((best) => VOCAB.map((_, c) => (c === best ? 0.9 : 0.05))));
-  expect(ppCtcDecode(VOCAB, data, steps.length, 3)).toEqual({ text, conf: expect.closeTo(conf) });
+  expect(spellSteps(VOCAB, data, steps.length, 3)).toEqual({ text, conf: expect.closeTo(conf) });
 });
 
 test('chips that ask in the same turn are read together, each crop once', async () => {
@@ -19,7 +19,7 @@ test('chips that ask in the same turn are read together, each crop once', async 
   const readAll = async (jobs: readonly { box: { x0: number } }[]) =>
     jobs.map(({ box }) => ({ text: String(box.x0), conf: 1 }));
   const model = { run: () => Promise.reject(new Error('not needed')) };
-  const read = makeLegendPpReader(testContext(), model, VOCAB, { rgb: new Uint8Array(), w: 0, h: 0 }, stats, {
+  const read = legendBoxReader(testContext(), model, VOCAB, { rgb: new Uint8Array(), w: 0, h: 0 }, stats, {
     nativeJobs: readAll,
   });
   const box = (x0: number) => ({ x0, x1: x0 + 9, y0: 0, y1: 9 });

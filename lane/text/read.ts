@@ -34,14 +34,14 @@ export type NativeReader = (
 const vocabularies = new WeakMap<readonly string[], readonly string[]>();
 
 /** What each class of the text model stands for: nothing, the dictionary's entries, and a space. */
-export function ppVocab(ppDict: readonly string[]): readonly string[] {
+export function charactersOf(ppDict: readonly string[]): readonly string[] {
   const known = vocabularies.get(ppDict) ?? ['', ...ppDict, ' '];
   vocabularies.set(ppDict, known);
   return known;
 }
 
 /** Spells one crop's T steps of C probabilities: what goes on over several steps is one character. */
-export function ppCtcDecode(vocab: readonly string[], data: Float32Array, T: number, C: number): OcrRead {
+export function spellSteps(vocab: readonly string[], data: Float32Array, T: number, C: number): OcrRead {
   let text = '';
   let sum = 0;
   let count = 0;
@@ -69,7 +69,7 @@ export interface Crop {
 }
 
 /** A crop as it is read: in its picture, or enlarged in one of its own. */
-export function ppRecBoxInput(image: Raster, box: PixelBox, scale: Scale): Crop {
+export function enlargedCrop(image: Raster, box: PixelBox, scale: Scale): Crop {
   const factor = scale === true ? 2 : Number(scale);
   if (!(factor >= 2)) return { from: image, box };
   const { rgb, w } = image;
@@ -103,7 +103,7 @@ export const textWidth = ({ x0, x1, y0, y1 }: PixelBox): number =>
   Math.max(8, Math.round((ROWS * (x1 - x0 + 1)) / (y1 - y0 + 1)));
 
 /** Writes a crop as the text model takes it; longer texts than it has `room` for are squeezed. */
-export function ppRecPreData(
+export function fillTextInput(
   { from: { rgb, w }, box }: Crop,
   out: Float32Array,
   offset: number,
@@ -123,12 +123,12 @@ export function ppRecPreData(
   }
 }
 
-export const ppRecPre = (crop: Crop): FloatTensor => blocksOf([crop]);
+export const textInput = (crop: Crop): FloatTensor => blocksOf([crop]);
 
 function blocksOf(crops: readonly Crop[], columns = COLUMNS): FloatTensor {
   const block = 3 * ROWS * columns;
   const data = new Float32Array(crops.length * block);
-  for (const [i, crop] of crops.entries()) ppRecPreData(crop, data, i * block, columns);
+  for (const [i, crop] of crops.entries()) fillTextInput(crop, data, i * block, columns);
   return { data, dims: [crops.length, 3, ROWS, columns] };
 }
 
@@ -155,7 +155,7 @@ async function readBlocks(
   const [count, steps, classes] = dims;
   if (count !== crops.length) throw new Error('PP rec batch dimension mismatch');
   const size = steps * classes;
-  return crops.map((_, i) => ppCtcDecode(vocab, data.subarray(i * size, (i + 1) * size), steps, classes));
+  return crops.map((_, i) => spellSteps(vocab, data.subarray(i * size, (i + 1) * size), steps, classes));
 }
 
 /** Reads one box. */
@@ -166,7 +166,7 @@ export async function ppRecBox(
   box: PixelBox,
   scale: Scale = false,
 ): Promise<OcrRead> {
-  const crop = ppRecBoxInput(image, box, scale);
+  const crop = enlargedCrop(image, box, scale);
   if (ppRec.runCtc) return ppRec.runCtc(blocksOf([crop]));
   const [read] = await readBlocks(ppRec, vocab, [crop]);
   return read;
@@ -225,7 +225,7 @@ export async function ppRecBatch(
     if (native) return native;
   }
   for (const chunk of chunks) {
-    const crops = chunk.map((box) => ppRecBoxInput(image, box, scale));
+    const crops = chunk.map((box) => enlargedCrop(image, box, scale));
     reads.push(...(await readBlocks(model, vocab, crops)));
   }
   return reads;
@@ -242,13 +242,13 @@ async function readNatively(read: NativeReader, handle: string, chunks: readonly
 }
 
 /** Every box at every scale, box by box. */
-export const ppRecJobsFor = (boxes: readonly PixelBox[], scales: readonly Scale[]): ReadJob[] =>
+export const jobsFor = (boxes: readonly PixelBox[], scales: readonly Scale[]): ReadJob[] =>
   boxes.flatMap((box) => scales.map((scale) => ({ box, scale })));
 
 const JOBS_AT_ONCE = 32;
 
 /** Reads jobs together, or one by one where that fails. */
-export async function ppRecJobs(
+export async function readJobs(
   ppRec: ModelSession,
   vocab: readonly string[],
   image: Raster,
@@ -260,7 +260,7 @@ export async function ppRecJobs(
       for (let start = 0; start < jobs.length; start += JOBS_AT_ONCE) {
         const crops = jobs
           .slice(start, start + JOBS_AT_ONCE)
-          .map(({ from = image, box, scale }) => ppRecBoxInput(from, box, scale));
+          .map(({ from = image, box, scale }) => enlargedCrop(from, box, scale));
         reads.push(...(await readBlocks(ppRec, vocab, crops)));
       }
       return reads;
@@ -273,10 +273,10 @@ export async function ppRecJobs(
   return reads;
 }
 
-export const ppRecVariants = (
+export const readAtScales = (
   ppRec: ModelSession,
   vocab: readonly string[],
   image: Raster,
   boxes: readonly PixelBox[],
   scales: readonly Scale[],
-): Promise<OcrRead[]> => ppRecJobs(ppRec, vocab, image, ppRecJobsFor(boxes, scales));
+): Promise<OcrRead[]> => readJobs(ppRec, vocab, image, jobsFor(boxes, scales));

@@ -11,7 +11,7 @@ import {
   type TextBox,
 } from './detect.ts';
 import type { Token } from './pair.ts';
-import { ppRecVariants } from './read.ts';
+import { readAtScales } from './read.ts';
 
 /** Columns that a detector's input may have. */
 const WIDEST = 8192;
@@ -39,7 +39,7 @@ export interface StripReaders {
 }
 
 /** Finds and reads every text of a strip, such as the legend below a grid, from the top down. */
-export async function ppOcrStrip(
+export async function readStripOfTexts(
   ctx: EngineContext,
   { ppDet, ppRec, vocab }: StripModels,
   image: PixelImage,
@@ -51,7 +51,7 @@ export async function ppOcrStrip(
   const detected = ctx.host.now();
   const reads: (OcrRead | undefined)[] = nativeRec
     ? await nativeRec(boxes)
-    : await ppRecVariants(ppRec, vocab, image, boxes, [false]);
+    : await readAtScales(ppRec, vocab, image, boxes, [false]);
   Object.assign(timing, {
     detMs: detected - start,
     detBoxes: boxes.length,

@@ -1,7 +1,7 @@
 import { LETTERS } from '../../lane/colour/codes.ts';
 import type { PixelBox } from '../../lane/image/pixel-box.ts';
 import type { PixelImage } from '../../lane/image/types.ts';
-import { ppRecBoxInput, ppRecPre, type Scale, textWidth } from '../../lane/text/read.ts';
+import { enlargedCrop, type Scale, textInput, textWidth } from '../../lane/text/read.ts';
 import { drawAnyChart } from '../charts/any-chart.ts';
 import type { Face } from '../charts/fonts.ts';
 import { legendPhrase, titlePhrase } from '../charts/phrases.ts';
@@ -34,9 +34,9 @@ function record(
   steps: Uint8Array,
   scale: Scale,
 ): Uint8Array {
-  const crop = ppRecBoxInput({ rgb, w }, box, scale);
+  const crop = enlargedCrop({ rgb, w }, box, scale);
   const columns = Math.min(COLUMNS, textWidth(crop.box));
-  const { data } = ppRecPre(crop);
+  const { data } = textInput(crop);
   const label = [...text.replace(/ +/g, ' ').trim()].map(classIn(CHARACTERS));
   const header = 2 + LONGEST + STEPS;
   const bytes = new Uint8Array(header + 3 * ROWS * columns);

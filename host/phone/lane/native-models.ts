@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import * as ort from 'onnxruntime-node';
 import type { FloatTensor, OcrRead } from '../../../lane/core/sessions.ts';
-import { ppCtcDecode, ppVocab } from '../../../lane/text/read.ts';
+import { charactersOf, spellSteps } from '../../../lane/text/read.ts';
 import { ExchangeFiles } from './exchange-files.ts';
 
 interface Opened {
@@ -102,9 +102,9 @@ export class NativeModels {
     const [{ data, dims }] = Object.values(await this.run(key, { x }));
     const [count, steps, classes] = dims;
     const size = steps * classes;
-    const vocabulary = ppVocab(this.dictionary);
+    const vocabulary = charactersOf(this.dictionary);
     return Array.from({ length: count }, (_, i) =>
-      ppCtcDecode(vocabulary, data.subarray(i * size, (i + 1) * size), steps, classes),
+      spellSteps(vocabulary, data.subarray(i * size, (i + 1) * size), steps, classes),
     );
   }
 

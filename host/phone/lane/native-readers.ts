@@ -2,7 +2,7 @@ import type { OcrRead } from '../../../lane/core/sessions.ts';
 import type { PixelBox } from '../../../lane/image/pixel-box.ts';
 import type { PixelImage } from '../../../lane/image/types.ts';
 import { boundedShortSide, detectText, type Region } from '../../../lane/text/detect.ts';
-import { ppRecBoxInput, ppRecPreData, textWidth } from '../../../lane/text/read.ts';
+import { enlargedCrop, fillTextInput, textWidth } from '../../../lane/text/read.ts';
 import type { NativeModels } from './native-models.ts';
 
 const DETECTOR = 'ppocrv6_det_infer.onnx';
@@ -32,7 +32,7 @@ export async function readBoxes(
       x1: Math.max(0, Math.min(x1, w - 1)),
       y1: Math.max(0, Math.min(y1, h - 1)),
     };
-    const crop = ppRecBoxInput(image, box, scales?.[i] || bilinear2x);
+    const crop = enlargedCrop(image, box, scales?.[i] || bilinear2x);
     return { ...crop, i, columns: Math.min(widest, textWidth(crop.box)) };
   });
   const reads: OcrRead[] = [];
@@ -43,7 +43,7 @@ export async function readBoxes(
     const columns = 8 * Math.ceil(part[part.length - 1].columns / 8);
     const size = 3 * ROWS * columns;
     const data = new Float32Array(part.length * size);
-    for (const [at, crop] of part.entries()) ppRecPreData(crop, data, at * size, columns);
+    for (const [at, crop] of part.entries()) fillTextInput(crop, data, at * size, columns);
     const texts = await models.readCrops(handle || READER, { data, dims: [part.length, 3, ROWS, columns] });
     for (const [at, { i }] of part.entries()) reads[i] = texts[at];
   }

@@ -5,8 +5,8 @@ import { cropped } from '../../image/cut.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { distinctPatches } from '../../image/same-patches.ts';
 import type { GridGeometry } from '../../image/types.ts';
-import { ppCropKey } from '../../text/crop-readers.ts';
-import { ppRecVariants } from '../../text/read.ts';
+import { boxKey } from '../../text/crop-readers.ts';
+import { readAtScales } from '../../text/read.ts';
 import { logLine } from '../progress.ts';
 import type { PhoneRun } from '../state.ts';
 import { NOTHING, readByModel } from './by-model.ts';
@@ -27,9 +27,9 @@ export async function readCells(
   const missing = new Map<string, { box: PixelBox; cell: Cell }>();
   for (const [i, box] of boxes.entries()) {
     if (!box) continue;
-    const isKnown = cellReads.cache.has(ppCropKey(box)) || missing.has(ppCropKey(box));
+    const isKnown = cellReads.cache.has(boxKey(box)) || missing.has(boxKey(box));
     cellReads[isKnown ? 'hit' : 'miss']++;
-    if (!isKnown) missing.set(ppCropKey(box), { box, cell: cells[i] });
+    if (!isKnown) missing.set(boxKey(box), { box, cell: cells[i] });
   }
   const wanted = [...missing.values()];
   const reads = sessions.cell
@@ -43,7 +43,7 @@ export async function readCells(
         wanted.map(({ box }) => box),
       );
   for (const [i, key] of [...missing.keys()].entries()) cellReads.cache.set(key, reads[i]);
-  return boxes.map((box) => (box && cellReads.cache.get(ppCropKey(box))) ?? NOTHING);
+  return boxes.map((box) => (box && cellReads.cache.get(boxKey(box))) ?? NOTHING);
 }
 
 /** On charts saved without loss many cells are the same to the pixel. */
@@ -76,7 +76,7 @@ async function readBoxes(ctx: EngineContext, run: PhoneRun, boxes: readonly Pixe
   });
   if (reads?.length === boxes.length && reads.every(({ conf }) => Number.isFinite(conf))) return reads;
   if (!ppRec) return boxes.map(() => NOTHING);
-  return ppRecVariants(ppRec, vocab, picture, boxes, [false]).catch((error) => {
+  return readAtScales(ppRec, vocab, picture, boxes, [false]).catch((error) => {
     logLine(ctx, `cells: ${error}`);
     return boxes.map(() => NOTHING);
   });

@@ -5,7 +5,7 @@ import { estimatePaperBase, hasWatermark } from '../../cells/paper-base.ts';
 import { recognizeCells } from '../../cells/read.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { ppCropKey } from '../../text/crop-readers.ts';
+import { boxKey } from '../../text/crop-readers.ts';
 import { breathe } from '../breathe.ts';
 import type { PhoneRun } from '../state.ts';
 import { NOTHING } from './by-model.ts';
@@ -41,6 +41,6 @@ export async function readTogether(
   for (const [i, text] of codes.entries()) {
     const box = cellBox(picture, loc, cellAt(i, cols));
     const conf = logits ? readProbability(logits.L, logits.N, i) : 1;
-    if (box) cellReads.cache.set(ppCropKey(box), text ? { text, conf } : NOTHING);
+    if (box) cellReads.cache.set(boxKey(box), text ? { text, conf } : NOTHING);
   }
 }

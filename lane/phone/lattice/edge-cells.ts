@@ -1,7 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { GridGeometry } from '../../image/types.ts';
 import { shuffled } from '../../math/shuffle.ts';
-import { ppCropKey } from '../../text/crop-readers.ts';
+import { boxKey } from '../../text/crop-readers.ts';
 import { isWritten } from '../cells/marks.ts';
 import { type Cell, cellBox } from '../cells/print.ts';
 import { readCells } from '../cells/read.ts';
@@ -53,7 +53,7 @@ export async function scoreEdges(
 /** Pale codes hardly stand out, yet the cell model has read them. */
 function isRead({ picture, cellReads }: PhoneRun, lattice: GridGeometry, cell: Cell): boolean {
   const box = cellBox(picture, lattice, cell);
-  return box !== null && Boolean(cellReads.cache.get(ppCropKey(box))?.text);
+  return box !== null && Boolean(cellReads.cache.get(boxKey(box))?.text);
 }
 
 function outermostPrinted(run: PhoneRun, lattice: GridGeometry, { cells, seed }: EdgeSample): Cell[] {

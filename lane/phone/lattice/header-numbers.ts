@@ -9,8 +9,8 @@ import {
   numericHeaderRoundEnd,
   readNumericHeader,
 } from '../../rulers/numeric-header.ts';
-import { compactPpReader, makePpCropReader, ppCropKey } from '../../text/crop-readers.ts';
-import { type NativeReader, ppRecVariants } from '../../text/read.ts';
+import { boxKey, narrowReader, rememberingReader } from '../../text/crop-readers.ts';
+import { type NativeReader, readAtScales } from '../../text/read.ts';
 import type { Cell } from '../cells/print.ts';
 import type { PhoneSessions } from '../options.ts';
 import type { PhoneRun } from '../state.ts';
@@ -75,7 +75,7 @@ async function readTwiceAsLarge(
   const isNative = isOptimised && read && model.handle;
   const native = isNative ? await read(boxes, model.handle, true).catch(() => null) : null;
   const reads: readonly OcrRead[] =
-    native?.length === boxes.length ? native : await ppRecVariants(model, vocab, picture, boxes, [true]);
+    native?.length === boxes.length ? native : await readAtScales(model, vocab, picture, boxes, [true]);
   return reads.map(({ text }) => text.trim());
 }
 
@@ -88,9 +88,9 @@ async function readFirstRounds(
 ): Promise<TextReader | null> {
   const { isOptimised, attempt, options, picture } = run;
   if (!isOptimised || !attempt.tookSeededRulers || !options.nativeReadBoxes || !model.handle) return null;
-  const compact = compactPpReader(ctx, options.nativeReadBoxes, 96);
-  const read = makePpCropReader<PixelBox, string>(
-    ppCropKey,
+  const compact = narrowReader(ctx, options.nativeReadBoxes, 96);
+  const read = rememberingReader<PixelBox, string>(
+    boxKey,
     (boxes) => readTwiceAsLarge(run, model, boxes, compact),
     { requested: 0, reused: 0, reads: 0 },
   );

@@ -1,7 +1,7 @@
 import type { OcrRead } from '../../core/sessions.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import { makeLegendPpReader } from '../../text/crop-readers.ts';
-import { ppRecVariants, type ReadJob, type Scale } from '../../text/read.ts';
+import { legendBoxReader } from '../../text/crop-readers.ts';
+import { type ReadJob, readAtScales, type Scale } from '../../text/read.ts';
 import { keyCode } from '../codes.ts';
 import type { AuditRun } from './audit-run.ts';
 import { hasSmallText, type WindowTexts } from './audit-texts.ts';
@@ -19,12 +19,12 @@ export function readChips(run: AuditRun, window: AuditWindow, profile: AuditAtte
   const { image, isPadded } = window;
   const stats = options?.recStats;
   const read = stats
-    ? makeLegendPpReader(ctx, ppRec, vocab, image, stats, {
+    ? legendBoxReader(ctx, ppRec, vocab, image, stats, {
         known: isPadded ? undefined : run.chipReads,
         nativeJobs: nativeChips(run, window),
       })
     : (boxes: readonly PixelBox[], scales: readonly Scale[]) =>
-        ppRecVariants(ppRec, vocab, image, boxes, scales);
+        readAtScales(ppRec, vocab, image, boxes, scales);
   const most = Math.round(1.2 * loc.cols * loc.rows);
   return chipGridRead(image, { X: loc.pitchX, Y: loc.pitchY }, most, read, {
     isBatched: Boolean(stats),

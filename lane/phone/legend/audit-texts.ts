@@ -1,7 +1,7 @@
 import { trace } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import { makeLegendPpReader } from '../../text/crop-readers.ts';
+import { legendBoxReader } from '../../text/crop-readers.ts';
 import type { NativeDetector, Region } from '../../text/detect.ts';
 import {
   type PairingOptions,
@@ -10,8 +10,8 @@ import {
   printedQuantity,
   type Token,
 } from '../../text/pair.ts';
-import { ppRecVariants } from '../../text/read.ts';
-import { ppOcrStrip, type StripTiming } from '../../text/strip.ts';
+import { readAtScales } from '../../text/read.ts';
+import { readStripOfTexts, type StripTiming } from '../../text/strip.ts';
 import type { NativeVision } from '../../text/title.ts';
 import type { AuditRun } from './audit-run.ts';
 import { type AuditWindow, inPicture } from './audit-window.ts';
@@ -84,7 +84,7 @@ async function readByModels(run: AuditRun, window: AuditWindow, timing: StripTim
   // A padded window's boxes may leave the picture that a phone's readers cut from.
   const read = isPadded || hasSmallText(run) ? undefined : readers.nativeReadBoxes;
   const detect = isPadded || !ctx.setting('LEG_STRIP_NATIVE_DET') ? undefined : readers.nativeDet;
-  return ppOcrStrip(
+  return readStripOfTexts(
     ctx,
     { ...sessions, vocab },
     image,
@@ -119,8 +119,8 @@ async function readEnlarged(run: AuditRun, { image }: AuditWindow, pairs: Pairs)
   const { ctx, sessions, vocab, options } = run;
   const boxes = Object.values(pairs).map(({ box }) => box);
   const reads: OcrRead[] = options?.recStats
-    ? await makeLegendPpReader(ctx, sessions.ppRec, vocab, image, options.recStats)(boxes, [true])
-    : await ppRecVariants(sessions.ppRec, vocab, image, boxes, [true]);
+    ? await legendBoxReader(ctx, sessions.ppRec, vocab, image, options.recStats)(boxes, [true])
+    : await readAtScales(sessions.ppRec, vocab, image, boxes, [true]);
   const again: Pairs = {};
   for (const [i, [code, pair]] of Object.entries(pairs).entries()) {
     const text = reads[i].text.trim();

@@ -3,7 +3,7 @@ import type { ModelSessions } from '../../core/sessions.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { type Pairs, ppPairTokens } from '../../text/pair.ts';
-import { ppVocab } from '../../text/read.ts';
+import { charactersOf } from '../../text/read.ts';
 import { beadCode, keyCode } from '../codes.ts';
 import { coversTexts, readChips } from './audit-chips.ts';
 import type { AuditOptions, AuditReaders, AuditRun } from './audit-run.ts';
@@ -36,7 +36,7 @@ export async function legendQtyPpAudit(
   const run: AuditRun = {
     ctx,
     sessions: { ppDet, ppRec },
-    vocab: ppVocab(ppDict),
+    vocab: charactersOf(ppDict),
     image,
     loc,
     strip,

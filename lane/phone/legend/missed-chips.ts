@@ -4,7 +4,7 @@ import { cropped } from '../../image/cut.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { type Run, runLength, runsOf } from '../../math/runs.ts';
-import { ppRecJobsFor, type ReadJob } from '../../text/read.ts';
+import { jobsFor, type ReadJob } from '../../text/read.ts';
 import { bodyColour, grown } from './chip-plan.ts';
 import { columnShares, rowShares } from './chip-slots.ts';
 import { chipCode, chipCodeAndQuantity, mostOften } from './chip-text.ts';
@@ -50,7 +50,7 @@ function chipRows(image: PixelImage, [first, last]: Run): Run | null {
 export function chipJobs(image: PixelImage, chip: PixelBox, colour: Rgb): ReadJob[] {
   const { w, h } = boxSize(chip);
   const larger = grown(image, chip, Math.round(0.12 * (w - 1)), Math.round(0.15 * (h - 1)));
-  const jobs = ppRecJobsFor([chip, larger], [true, false]);
+  const jobs = jobsFor([chip, larger], [true, false]);
   if (w < 10 || h < 8) return jobs;
   const part = cropped(image, { x: chip.x0, y: chip.y0, w, h });
   const whole = { x0: 0, x1: w - 1, y0: 0, y1: h - 1 };

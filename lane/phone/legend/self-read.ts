@@ -2,9 +2,9 @@ import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
 import { boxSize } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
-import { makeLegendPpReader } from '../../text/crop-readers.ts';
+import { legendBoxReader } from '../../text/crop-readers.ts';
 import { boundedTextBoxes, SHORT_SIDE, type TextBox } from '../../text/detect.ts';
-import { ppRecBatch, ppRecVariants, type TextSessions } from '../../text/read.ts';
+import { ppRecBatch, readAtScales, type TextSessions } from '../../text/read.ts';
 import type { Notes } from '../state.ts';
 import { type KnownText, matchLegendAuditFields } from './audit-fields.ts';
 import { type LegendText, wordsIn } from './legend-texts.ts';
@@ -46,8 +46,8 @@ export async function readLegendBelow(
     top,
     readBoxes: (boxes) => ppRecBatch(ctx, sessions, vocab, image, boxes, { nativeRead }),
     readVariants: recStats
-      ? makeLegendPpReader(ctx, ppRec, vocab, image, recStats)
-      : (boxes, scales) => ppRecVariants(ppRec, vocab, image, boxes, scales),
+      ? legendBoxReader(ctx, ppRec, vocab, image, recStats)
+      : (boxes, scales) => readAtScales(ppRec, vocab, image, boxes, scales),
   };
   const start = ctx.host.now();
   const { boxes, known, isSmall } = await findTexts(run, ppDet);

@@ -7,7 +7,7 @@ import type { OcrRead } from '../../core/sessions.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
-import { ppRecBatch, ppRecVariants, ppVocab, type TextSessions } from '../../text/read.ts';
+import { charactersOf, ppRecBatch, readAtScales, type TextSessions } from '../../text/read.ts';
 import { cellAt, cellBox } from '../cells/print.ts';
 import { cellCode } from '../codes.ts';
 
@@ -39,11 +39,11 @@ export async function rereadCells(
   const deadline = host.now() + setting('CELL_PP_REREAD_MS');
   const most = Math.min(suspects.length, setting('CELL_PP_REREAD_MAX'));
   const chunk = Math.min(MOST_AT_ONCE, setting('CELL_PP_REREAD_BATCH'));
-  const vocab = ppVocab(ppDict);
+  const vocab = charactersOf(ppDict);
   const readAll = async (boxes: readonly PixelBox[]): Promise<OcrRead[]> =>
     chunk > 1
       ? ppRecBatch(ctx, sessions, vocab, image, boxes, { atOnce: chunk })
-      : ppRecVariants(ppRec, vocab, image, boxes, [false]);
+      : readAtScales(ppRec, vocab, image, boxes, [false]);
   let changed = 0;
   for (let start = 0; start < most && host.now() < deadline; start += chunk) {
     const cells = suspects.slice(start, Math.min(most, start + chunk)).flatMap((i) => {

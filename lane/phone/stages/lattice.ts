@@ -11,7 +11,7 @@ import type { TextRulerOptions } from '../../rulers/ruler-run.ts';
 import { confirmGridRulers, lineRulerFitAgrees, rulerGeometryAgrees } from '../../rulers/side-labels.ts';
 import { sizeByRulers } from '../../rulers/size.ts';
 import { rulerGeoPP } from '../../rulers/text-rulers.ts';
-import { compactPpReader } from '../../text/crop-readers.ts';
+import { narrowReader } from '../../text/crop-readers.ts';
 import type { NativeReader } from '../../text/read.ts';
 import { givenLattice } from '../lattice/given.ts';
 import { type LineLattice, measureLineLattice } from '../lines/detect.ts';
@@ -116,7 +116,7 @@ async function lookForLines(ctx: EngineContext, run: PhoneRun): Promise<void> {
     const measured = ctx.host.now();
     profile.lineModelMs = measured - start;
     const check = (reader: BoxReader) => confirmGridRulers(run.lines, picture.w, picture.h, reader);
-    const checks = await check(compactPpReader(ctx, read, 96));
+    const checks = await check(narrowReader(ctx, read, 96));
     run.checks = checks.filter(Boolean).length >= 3 ? checks : await check(readOnce ?? read);
     profile.anchorReadMs = ctx.host.now() - measured;
   } catch (error) {
@@ -159,7 +159,7 @@ async function onTwoSides(ctx: EngineContext, run: PhoneRun): Promise<RulerLatti
   const isOneEach = confirmedSides(run) === 2 && (top || bottom) && (left || right);
   const read = options.nativeReadBoxes;
   if (!lines || !read || !options.analysisResized || !isOneEach || cellsOf(lines) < LARGE) return null;
-  const dense = await confirmGridRulers(lines, picture.w, picture.h, compactPpReader(ctx, read, 128), {
+  const dense = await confirmGridRulers(lines, picture.w, picture.h, narrowReader(ctx, read, 128), {
     sides: checks,
   }).catch(() => []);
   if (checks.every((isConfirmed, side) => !isConfirmed || dense[side])) return lines;
@@ -219,7 +219,7 @@ function sideReader(
   read: NativeReader,
 ): NonNullable<TextRulerOptions['readSideBoxes']> {
   const [top, bottom, left, right] = checks;
-  const compact = compactPpReader(ctx, read, 128);
+  const compact = narrowReader(ctx, read, 128);
   return (boxes, side) => {
     const isSure = side === 'top' || side === 'bot' ? top && bottom : left && right;
     return (isSure ? compact : (readOnce ?? read))(boxes);

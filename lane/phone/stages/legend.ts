@@ -1,7 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { latticeLegendBand } from '../../legend/legend-band.ts';
-import { compactPpReader } from '../../text/crop-readers.ts';
+import { narrowReader } from '../../text/crop-readers.ts';
 import { keyCode } from '../codes.ts';
 import { legendQtyPpAudit } from '../legend/audit.ts';
 import type { AuditOptions, AuditReaders } from '../legend/audit-run.ts';
@@ -130,7 +130,7 @@ async function readAgain(
       ...(trusted?.verifiedFields && { auditFields: trusted.verifiedFields }),
       ...(isOptimised && {
         ...(nativeDet && { nativeDet }),
-        ...(nativeReadBoxes && { nativeRead: compactPpReader(ctx, nativeReadBoxes, 256) }),
+        ...(nativeReadBoxes && { nativeRead: narrowReader(ctx, nativeReadBoxes, 256) }),
         lockedKeys: new Set(Object.keys(trusted?.pairs ?? {}).flatMap((code) => keyCode(code) ?? [])),
         isText: attempts.length > 0 && attempts.every((attempt) => attempt.chipOcrSkippedForCoverage),
       }),

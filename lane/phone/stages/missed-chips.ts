@@ -1,6 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
-import { ppCropKey } from '../../text/crop-readers.ts';
-import { ppRecJobs } from '../../text/read.ts';
+import { boxKey } from '../../text/crop-readers.ts';
+import { readJobs } from '../../text/read.ts';
 import { beadCode, keyCode } from '../codes.ts';
 import {
   agreedReading,
@@ -22,21 +22,19 @@ export async function rescueChips(ctx: EngineContext, run: PhoneRun): Promise<vo
   if (!ctx.setting('LEG_CHIP_RESCUE') || !legend || !ppRec) return;
   const texts = run.notes.selfRead?.toks.map(({ x }) => x) ?? [];
   const confirmed = new Set(
-    Object.values(legend.pairs).flatMap(({ confirmedChip }) =>
-      confirmedChip ? ppCropKey(confirmedChip) : [],
-    ),
+    Object.values(legend.pairs).flatMap(({ confirmedChip }) => (confirmedChip ? boxKey(confirmedChip) : [])),
   );
   const codes = new Set(Object.keys(legend.pairs).flatMap((name) => keyCode(name) ?? []));
   try {
     for (const chip of findMissedChips(picture, run.strip, texts)) {
       if (title?.colors && codes.size >= title.colors) return;
-      if (confirmed.has(ppCropKey(chip))) {
+      if (confirmed.has(boxKey(chip))) {
         if (run.notes.legendReads) run.notes.legendReads.reused++;
         continue;
       }
       const colour = chipColour(picture, chip);
       const jobs = chipJobs(picture, chip, colour);
-      const reads = await ppRecJobs(ppRec, vocab, picture, jobs);
+      const reads = await readJobs(ppRec, vocab, picture, jobs);
       const reading = agreedReading(reads.map(({ text }) => text)) ?? {
         code: beadOfColour(colour),
         qty: null,

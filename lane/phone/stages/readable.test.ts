@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../../core/testing.ts';
 import { straighten } from '../../image/straighten.ts';
-import { ppCropKey } from '../../text/crop-readers.ts';
+import { boxKey } from '../../text/crop-readers.ts';
 import { cellBox } from '../cells/print.ts';
 import { testRun } from '../testing.ts';
 import { requireLegible, requireStraight } from './readable.ts';
@@ -39,7 +39,7 @@ test.each([
   Object.assign(run.sessions, { cell: {} });
   for (let i = 0; i < CELLS * CELLS; i++) {
     const box = cellBox(sheet, loc, { column: i % CELLS, row: Math.floor(i / CELLS) });
-    if (box) run.cellReads.cache.set(ppCropKey(box), { text, conf: 1 });
+    if (box) run.cellReads.cache.set(boxKey(box), { text, conf: 1 });
   }
   await requireLegible(testContext(), run);
   expect(run.answer).toBe(answer);

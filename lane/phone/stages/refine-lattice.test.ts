@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../../core/testing.ts';
-import { ppCropKey } from '../../text/crop-readers.ts';
+import { boxKey } from '../../text/crop-readers.ts';
 import { cellBox } from '../cells/print.ts';
 import { testRun } from '../testing.ts';
 import { refineLattice } from './refine-lattice.ts';
@@ -22,7 +22,7 @@ function pageWith(firstRow: number, rows: number) {
     for (let column = 0; column < COLS; column++) {
       const box = cellBox(picture, lattice, { column, row });
       const text = shows === 'beads' ? 'A1' : '';
-      if (box) run.cellReads.cache.set(ppCropKey(box), { text, conf: 1 });
+      if (box) run.cellReads.cache.set(boxKey(box), { text, conf: 1 });
     }
   }
   run.choice = { ...lattice, originY: firstRow * PITCH, rows, tag: 'locate', ring: 1 };

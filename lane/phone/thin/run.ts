@@ -9,7 +9,7 @@ import { locate } from '../../lattice/locate.ts';
 import type { ReadChart } from '../../result.ts';
 import { rulerOcrRead } from '../../rulers/four-sides.ts';
 import { latticeBetweenRulers } from '../../rulers/ruler-bands.ts';
-import { ppVocab } from '../../text/read.ts';
+import { charactersOf } from '../../text/read.ts';
 import { readThinCells } from './cells.ts';
 import { readThinKey, type ThinKey } from './legend.ts';
 
@@ -62,7 +62,7 @@ export async function recognizeThinA(
   if (!lattice || isLate()) return null;
   const key = await readThinKey(ctx, sessions, image, lattice);
   if (!key || isLate()) return null;
-  const run = { ctx, image, lattice, key, ppRec, vocab: ppVocab(ppDict), isLate };
+  const run = { ctx, image, lattice, key, ppRec, vocab: charactersOf(ppDict), isLate };
   const codes = await readThinCells(run);
   return codes && resultOf(image, lattice, key, codes, ctx.host.now() - start);
 }
