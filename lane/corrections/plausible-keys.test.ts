@@ -27,12 +27,12 @@ test.each([
   expect(legend.unverified.size).toBe(unsure);
 });
 
-test('quantities far from the number of cells are unsure', () => {
-  const legend = keyOf({ A1: 300, A2: 301, A3: 30, A4: 29 });
-  legend.printed.add('A2');
-  judgeQuantities(ctx, cellsOf({ A1: 100, A2: 100, A3: 100, A4: 100 }), legend, false);
+test('quantities far from the number of cells are unsure, unless they were surely read', () => {
+  const legend = keyOf({ A1: 300, A2: 301, A3: 30, A4: 29, A5: 900, A6: 50 });
+  for (const code of ['A5', 'A6']) legend.printed.add(code);
+  judgeQuantities(ctx, cellsOf({ A1: 100, A2: 100, A3: 100, A4: 100, A5: 100 }), legend, false);
   expect([...legend.unverified]).toEqual(['A2', 'A4']);
-  expect(legend.printed.size).toBe(0);
+  expect(legend.declared).toMatchObject({ A5: 900, A6: 50 });
 });
 
 test('counted quantities follow the cells once they are far off', () => {

@@ -8,8 +8,7 @@ import { dropKey, type LegendState } from '../legend/legend.ts';
 
 /**
  * Marks quantities as unsure that are far from the number of cells, and takes codes that no cell has out of the key.
- * When many have none, the grid was misread and proves nothing against them; nor does it against a code
- * whose quantity was read with it.
+ * When many have none, the grid was misread and proves nothing against them; nor does it against what was surely read.
  */
 export function judgeQuantities(
   { setting }: EngineContext,
@@ -26,15 +25,14 @@ export function judgeQuantities(
   const mayRemove = !isWatermarked && empty < keys.length && !(limit > 0 && empty >= limit * keys.length);
   for (const key of keys) {
     const code = codeKey(key);
-    if (unverified.has(code)) continue;
+    if (unverified.has(code) || printed.has(code)) continue;
     const count = counts.get(code) ?? 0;
     const quantity = declared[key] ?? 0;
     const isTooHigh = !setting('OQH_OFF') && quantity > setting('OCR_QTY_HI') * count;
     if (count && !isTooHigh && quantity >= setting('WM_OCR_TRUST') * count) continue;
-    if (!count && mayRemove && !trusted.has(code) && !printed.has(code)) dropKey(legend, key);
+    if (!count && mayRemove && !trusted.has(code)) dropKey(legend, key);
     else {
       unverified.add(code);
-      printed.delete(code);
       trusted.delete(code);
     }
   }

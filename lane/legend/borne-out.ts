@@ -1,6 +1,7 @@
 import { sharesColumn } from '../image/pixel-box.ts';
 import { codeOfColour } from './code-by-colour.ts';
 import { type Draft, letterHeight, sharesRow } from './entry.ts';
+import { withQuantity } from './wording.ts';
 
 /** A reading that the grid bears out counts when it is so likely; of all others each is rare. */
 const POSSIBLE = 0.05;
@@ -63,7 +64,7 @@ const LEGIBLE = 7;
 export function settleQuantity(entry: Draft, count: number | undefined): void {
   const { quantity, quantityLine } = entry;
   if (!quantityLine || count === undefined || quantity === count) return;
-  const text = quantityLine.text.replace(/\d+(?=\)?[ ?]*$)/, String(count));
+  const text = withQuantity(quantityLine.text, count);
   const isDoubtful =
     letterHeight(quantityLine) < LEGIBLE ||
     String(count).includes(String(quantity)) ||

@@ -48,6 +48,30 @@ test.each([
   ]);
 });
 
+const narrow = blocks.map((block) => ({ ...block, x1: block.x0 + 30 }));
+const boxes = blocks.map((block) => ({ ...block, x0: block.x0 + 31, colour: [254, 255, 254] as const }));
+
+test.each([
+  [
+    'on the block above its code',
+    codes.map((code) => ({ ...code, on: null, y0: 36, y1: 49 })),
+    blocks.map((block, i) => line(`${i + 5}`, i * 80 + 17, 8, block)),
+  ],
+  [
+    'in a white box beside its code',
+    narrow.map((block, i) => line(codes[i].text, i * 80 + 3, 8, block)),
+    boxes.map((box, i) => line(`${i + 5}`, i * 80 + 33, 8, box)),
+  ],
+  [
+    'under its block, where a second look found most others',
+    codes,
+    codes.map((of, i) => ({ ...line(`${i + 5}`, i * 80 + 17, 36), ...(i > 0 && { of }) })),
+  ],
+])('a quantity stands %s', (_, names, quantities) => {
+  const entries = composeEntries([...names, ...quantities], [...blocks, ...boxes], counts);
+  expect(entries.map(({ quantity }) => quantity)).toEqual([5, 6, 7]);
+});
+
 test('a code on paper belongs to a legend when it stands in its row and in the grid', () => {
   const pale = line('H1', 257, 8);
   const paperSize = line('A4 x1', 20, 120);

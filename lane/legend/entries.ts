@@ -1,4 +1,5 @@
 import { MARD } from '../colour/mard.ts';
+import { isNearWhite } from '../colour/shade.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
 import { upperMedian } from '../math/numeric.ts';
 import type { Block } from './blocks.ts';
@@ -38,11 +39,15 @@ export function composeEntries(
         quantityLine: quantity === null ? null : line,
         block,
       });
-    } else if (quantity !== null) quantities.push(line);
+    } else if (quantity !== null) {
+      // A white box with nothing but a quantity is as good as paper.
+      const isBoxed = line.on && isNearWhite(line.on.colour) && !named.has(line.on);
+      quantities.push(isBoxed ? { ...line, on: null } : line);
+    }
   }
   settleCodes(drafts, counts);
   const entries = inLine(drafts, counts);
-  assignQuantities(entries, quantities);
+  assignQuantities(entries, quantities, counts);
   for (const entry of entries) settleQuantity(entry, counts.get(entry.code));
   return oncePerCode(entries, counts).map(({ block, ...entry }) => entry);
 }

@@ -60,6 +60,8 @@ const below: Place = ({ line, block }, quantity, entries) => {
 /** Under a code that stands beside its block. */
 const underCode: Place = ({ line }, quantity) => (line.on ? null : under(line, line, quantity));
 
+const above: Place = ({ line }, quantity) => under(quantity, quantity, line);
+
 /** The rest of the code's line of print, or on its block. */
 const close: Place = (entry, quantity, entries) => {
   const { line } = entry;
@@ -71,39 +73,60 @@ const close: Place = (entry, quantity, entries) => {
 /** Brackets reach above and below the letters. */
 const HIGHEST_BRACKET = 1.9;
 
-/** Quantities stand in the same place for all entries of a legend: the one where most have one. */
-export function assignQuantities(entries: readonly Draft[], quantities: readonly Wording[]): void {
+/**
+ * Quantities stand in the same place for all entries of a legend: the one where most have one, above all one that
+ * `counts`, how often the grid shows each code, bears out.
+ */
+export function assignQuantities(
+  entries: readonly Draft[],
+  quantities: readonly Wording[],
+  counts: ReadonlyMap<string, number>,
+): void {
   const free = quantities.filter(({ of }) => !of);
+  const apart = entries.filter(({ quantity }) => quantity === null);
+  // Where most quantities were read with their codes, the others must stand as close.
+  const places =
+    apart.length < 0.5 * entries.length ? [close] : [onSameBlock, below, underCode, besideOnPaper, above];
   for (const entry of entries) {
     const own = quantities.find(({ of }) => of === entry.line);
     if (own) giveQuantity(entry, own);
   }
-  const open = entries.filter(({ quantity }) => quantity === null);
-  // Where most quantities were read with their codes, the others must stand as close.
-  const places =
-    open.length < 0.5 * entries.length ? [close] : [onSameBlock, below, underCode, besideOnPaper];
-  let best: Map<Draft, Wording> = new Map();
+  const open = apart.filter(({ quantity }) => quantity === null);
+  const isBorneOut = ([{ code }, { text }]: [Draft, Wording]) => wordsOf(text).quantity === counts.get(code);
+  let best = { pairs: new Map<Draft, Wording>(), worth: 0 };
   for (const distanceAt of places) {
-    const pairs = open.flatMap((entry) =>
-      free.flatMap((quantity) => {
-        const distance = distanceAt(entry, quantity, entries);
-        // A rule or a bracket of the page may look like a 1, but isn't as high as the legend's print.
-        const size = height(quantity) / height(entry.line);
-        const highest = quantity.text.includes('(') ? HIGHEST_BRACKET : 1.45;
-        return distance === null || size < 0.6 || size > highest ? [] : [{ entry, quantity, distance }];
-      }),
-    );
-    pairs.sort((a, b) => a.distance - b.distance);
-    const found = new Map<Draft, Wording>();
-    const taken = new Set<Wording>();
-    for (const { entry, quantity } of pairs) {
-      if (found.has(entry) || taken.has(quantity)) continue;
-      found.set(entry, quantity);
-      taken.add(quantity);
-    }
-    if (found.size > best.size) best = found;
+    const pairs = pairsAt(distanceAt, open, free, entries);
+    const worth = pairs.size + [...pairs].filter(isBorneOut).length;
+    if (worth > best.worth) best = { pairs, worth };
   }
-  for (const [entry, quantity] of best) giveQuantity(entry, quantity);
+  for (const [entry, quantity] of best.pairs) giveQuantity(entry, quantity);
+}
+
+/** The quantities that stand at one place of their entries, each given to the nearest. */
+function pairsAt(
+  distanceAt: Place,
+  open: readonly Draft[],
+  quantities: readonly Wording[],
+  entries: readonly Draft[],
+): Map<Draft, Wording> {
+  const pairs = open.flatMap((entry) =>
+    quantities.flatMap((quantity) => {
+      const distance = distanceAt(entry, quantity, entries);
+      // A rule or a bracket of the page may look like a 1, but isn't as high as the legend's print.
+      const size = height(quantity) / height(entry.line);
+      const highest = quantity.text.includes('(') ? HIGHEST_BRACKET : 1.45;
+      return distance === null || size < 0.6 || size > highest ? [] : [{ entry, quantity, distance }];
+    }),
+  );
+  pairs.sort((a, b) => a.distance - b.distance);
+  const found = new Map<Draft, Wording>();
+  const taken = new Set<Wording>();
+  for (const { entry, quantity } of pairs) {
+    if (found.has(entry) || taken.has(quantity)) continue;
+    found.set(entry, quantity);
+    taken.add(quantity);
+  }
+  return found;
 }
 
 function giveQuantity(entry: Draft, line: Wording): void {

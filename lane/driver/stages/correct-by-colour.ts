@@ -51,17 +51,21 @@ export function crossValidate(ctx: EngineContext, run: RecognitionRun) {
   return changingQuantities(run, () => moveMinorities(ctx, grid, key, blockOf, trusted));
 }
 
-/** A key that declares far more beads than there are was misread; its codes stay, with the grid's counts. */
+/** Quantities not surely read that declare far more beads than there are were misread: the grid's counts replace them. */
 export function guardSum({ setting }: EngineContext, run: RecognitionRun): void {
   const key = declaredKey(run);
+  const { printed, unverified, source } = run.legend;
   const counts = countCells(run.grid.codes);
   const beads = sum(counts.values());
   if (!key || !beads || setting('LSG_OFF')) return;
-  if (sum(Object.values(key)) <= setting('LEGEND_SUM_MAX') * beads) return;
-  for (const code of Object.keys(key)) key[code] = counts.get(codeKey(code)) ?? 0;
-  run.legend.printed.clear();
+  const doubtful = Object.keys(key).filter((code) => !printed.has(codeKey(code)));
+  if (sum(doubtful.map((code) => key[code])) <= setting('LEGEND_SUM_MAX') * beads) return;
+  for (const code of doubtful) {
+    key[code] = counts.get(codeKey(code)) ?? 0;
+    unverified.add(codeKey(code));
+  }
   run.route ??= 'legend-sum-guard';
-  if (typeof run.legend.source === 'object' && run.legend.source) run.legend.source.sumGuard = true;
+  if (typeof source === 'object' && source) source.sumGuard = true;
 }
 
 export function arbitrate(ctx: EngineContext, run: RecognitionRun) {

@@ -89,9 +89,11 @@ function withPrinted(
   read: Legend,
 ): { key: Legend; unverified: Set<string> } {
   const printed = new Map(Object.entries(read).map(([name, quantity]) => [codeKey(name), quantity]));
-  const key: Legend = {};
+  // What was surely read stands, also against the grid.
+  const key: Legend = Object.fromEntries([...printed].filter(([code]) => legend.printed.has(code)));
   const unverified = new Set<string>();
   for (const [code, count] of Object.entries(counted)) {
+    if (code in key) continue;
     const quantity = printed.get(code) ?? null;
     if (!count && (quantity === null || !grid.markedPaper)) continue;
     const isNear =
