@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { afterDrawing } from '../shell/pace.ts';
 import { eventually, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('drawings');
@@ -143,8 +144,11 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
   Object.assign(editor, { currentPixelData: null });
   services.showMyDrawingsPage?.();
   await eventually(() => expect(findAll('#myDrawingsPageGrid .badge')).toHaveLength(1));
-  press('#myDrawingsPageGrid .work');
+  const opened = vi.spyOn(services, 'openBeadingPage');
+  for (const _impatient of [1, 2]) press('#myDrawingsPageGrid .work');
   await eventually(() => expect(find('#bdPage').className).toContain('active'));
+  await new Promise((resolve) => afterDrawing(() => resolve(null)));
+  expect(opened).toHaveBeenCalledOnce();
 
   expect(guide.guideState.hexGrid[0]).toEqual([BLUE.hex, RED.hex, RED.hex]);
   expect([guide.guideState.mirrored, [...guide.guideState.mark.set], guide.guideState.board]).toEqual([

@@ -36,6 +36,7 @@ async function restoreFromFiles(path: string, ts: string | null): Promise<void> 
   const { ok, error, dataUrl } = askFiles('loadDrawing', path);
   if (!ok) return alert(`读取失败: ${error}`);
   const picture = await decode(dataUrl);
+  if (!picture) return;
   const meta = ts ? restoreDrawingMeta(ts) : null;
   if (ts && !meta) myToast('这张图纸的数据读不出来，只能看图片');
   await applyDrawing(meta, picture, ts);
@@ -57,15 +58,20 @@ async function restoreFromBrowser(drawing: SavedDrawing): Promise<void> {
     editor.sourceImage = cellPicture(pattern);
   } else {
     const picture = await decode(sourceImageDataURL || drawing.thumb);
+    if (!picture) return;
     const { width, height } = pictureSize(picture);
     await applyDrawing(readMeta(drawing.meta), picture, null, { width: w ?? width, height: h ?? height });
   }
 }
 
-async function decode(address: string | null | undefined): Promise<Picture> {
+let latestOpening = 0;
+
+/** Null when a drawing was pressed again meanwhile: coming up a second time, it would take back what was done since. */
+async function decode(address: string | null | undefined): Promise<Picture | null> {
+  const opening = ++latestOpening;
   const picture = await loadPicture(address ?? null);
   if (!picture) throw new Error('图片无法读取');
-  return picture;
+  return opening === latestOpening ? picture : null;
 }
 
 async function applyDrawing(

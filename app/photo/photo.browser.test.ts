@@ -90,6 +90,18 @@ test('a size that was taken back has no part in the next conversion', async () =
   expect(text('#phStatSize')).toBe('64×64');
 });
 
+test('a size chosen on the way out is there when the page opens again', async () => {
+  press('[data-pick=size]');
+  find('#phPickList').querySelectorAll<HTMLElement>('.option')[2].click();
+  press('#photoPageBack');
+  await eventually(() => expect(text('#statSize')).toMatch(/^32×32/));
+  await eventually(() => {
+    press('#photoUploadPanel');
+    expect(find('#photoPage').className).toContain('active');
+  });
+  expect([text('#phSizeVal'), text('#phStatSize')]).toEqual(['32×32', '32×32']);
+});
+
 test('sharing exports the drawing that it saved, and nothing when saving fails', async () => {
   const exported = vi.spyOn(app.FileBridge as NonNullable<typeof app.FileBridge>, 'exportToGallery');
   const alerted = vi.spyOn(app, 'alert').mockImplementation(() => {});
@@ -140,10 +152,8 @@ test('the beading of the photo goes on where its drawing stands, which was opene
   const atFirst = beaded();
   press('#bdBack');
   press('#photoPageBack');
-  await eventually(() => {
-    press('#myDrawingsGrid .work');
-    expect(find('#bdPage').className).toContain('active');
-  });
+  await eventually(() => press('#myDrawingsGrid .work'));
+  await eventually(() => expect(find('#bdPage').className).toContain('active'));
   expect(beaded()).toBe(atFirst);
   press('#bdDone');
   const atLast = beaded();

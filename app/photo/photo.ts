@@ -27,6 +27,9 @@ let leftPhoto: PhotoInHand | null = null;
 
 /** Shows the photo that the page was left with, or starts anew. */
 function openPhotoPage(): void {
+  const { sourceImage } = editor;
+  // A size chosen on the way out has been converted meanwhile.
+  if (sourceImage && sourceImage === leftPhoto?.state.sourceImage) leftPhoto = photoInHand() ?? leftPhoto;
   if (leftPhoto) reopenPhoto(leftPhoto);
   else resetPhotoSession();
   reopenPhotoPage();
