@@ -1,5 +1,5 @@
-import { lineStrip, STRIP_HEIGHT, STRIP_WIDTH } from '../../lane/legend/line-strip.ts';
-import { CHARACTERS } from '../../lane/legend/spell.ts';
+import { lineStrip, STRIP_HEIGHT, STRIP_WIDTH } from '../../lane/legend/lines/line-strip.ts';
+import { CHARACTERS } from '../../lane/legend/lines/spell.ts';
 import type { Face } from '../charts/fonts.ts';
 import { legendPhrase } from '../charts/phrases.ts';
 import { printLine } from '../charts/print-line.ts';

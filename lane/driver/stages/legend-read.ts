@@ -5,14 +5,14 @@ import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { softened } from '../../image/soften.ts';
-import { type LegendEntry, readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
-import { keyByItself } from '../../legend/key-by-itself.ts';
-import { gridBox, readKey, readPrint } from '../../legend/read-key.ts';
+import { type LegendEntry, readQuantity } from '../../legend/lines/entry.ts';
+import { keyByItself } from '../../legend/lines/key-by-itself.ts';
+import { gridBox, readKey, readPrint } from '../../legend/lines/read-key.ts';
+import { onWhitePaper } from '../../legend/paper/white-paper.ts';
 import { gridStats } from '../../legend/scan/grid-colours.ts';
 import { scanForKey } from '../../legend/scan/key.ts';
 import type { BlockLegend } from '../../legend/scan/scan.ts';
-import { onWhitePaper } from '../../legend/white-paper.ts';
 import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 

@@ -9,11 +9,11 @@ import { anchorColours } from '../../corrections/anchors.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
 import type { Legend } from '../../legend/legend.ts';
-import { gridBox } from '../../legend/read-key.ts';
+import { gridBox } from '../../legend/lines/read-key.ts';
+import { onWhitePaper } from '../../legend/paper/white-paper.ts';
 import { mergeStripGroups } from '../../legend/strip/merge.ts';
 import { type StripBar, type StripLegend, scanLegendStrip } from '../../legend/strip/read-strip.ts';
 import { nativeRereadBars } from '../../legend/strip/reread.ts';
-import { onWhitePaper } from '../../legend/white-paper.ts';
 import { replaceLegend } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
 

@@ -3,7 +3,7 @@ import { minorityInk } from '../../glyph/minority-ink.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
-import { findLowBars } from '../low-bars.ts';
+import { findLowBars } from '../lines/low-bars.ts';
 import { byLeft, centreY, groupRows } from '../scan/state.ts';
 import { findFields, isTinted } from './blocks.ts';
 import type { AppBlock, AppPage } from './page.ts';

@@ -1,7 +1,7 @@
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
-import { findBlocks as findPlainFields } from '../blocks.ts';
-import { gridBox } from '../read-key.ts';
+import { findBlocks as findPlainFields } from '../lines/blocks.ts';
+import { gridBox } from '../lines/read-key.ts';
 import { byLeft, centreX, centreY } from '../scan/state.ts';
 import { findFields, rowsOf } from './blocks.ts';
 import { type AppBlock, type AppPage, isBig, smallestSide } from './page.ts';

@@ -1,9 +1,9 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { readLines, withMargin } from '../line-model.ts';
-import { linesOnBlock } from '../print.ts';
-import { wordsOf } from '../wording.ts';
+import { readLines, withMargin } from '../lines/line-model.ts';
+import { linesOnBlock } from '../lines/print.ts';
+import { wordsOf } from '../lines/wording.ts';
 import { capsulesOf } from './capsules.ts';
 import type { ChipStrip } from './find-strip.ts';
 import type { ChipQuantity } from './quantity.ts';

@@ -7,8 +7,8 @@ import { decodeFile } from '../../image/decode.ts';
 import { downscaleRGB } from '../../image/resample.ts';
 import type { GridGeometry, PixelImage } from '../../image/types.ts';
 import { latticeLegendBand } from '../legend-band.ts';
-import { gridBox } from '../read-key.ts';
-import { onWhitePaper } from '../white-paper.ts';
+import { gridBox } from '../lines/read-key.ts';
+import { onWhitePaper } from '../paper/white-paper.ts';
 import { type BlockLegend, scanLegend } from './scan.ts';
 import type { LegendScanOptions } from './state.ts';
 

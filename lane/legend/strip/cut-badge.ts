@@ -4,7 +4,7 @@ import { minorityInk } from '../../glyph/minority-ink.ts';
 import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { bodyColour } from '../chips/body.ts';
-import { takeInTraces } from '../print.ts';
+import { takeInTraces } from '../lines/print.ts';
 import type { PrintParts, StripItem } from './item.ts';
 import { fitsCode, isAtLeast, joinWords, levelsIn, moved, partAtBracket, withoutBrackets } from './pieces.ts';
 import type { StripImage } from './strip-image.ts';

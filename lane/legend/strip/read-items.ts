@@ -5,8 +5,8 @@ import { LETTERS } from '../../colour/codes.ts';
 import type { FloatTensor, ModelSession } from '../../core/sessions.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { PixelImage } from '../../image/types.ts';
-import { readLines, withMargin } from '../line-model.ts';
-import { wordsOf } from '../wording.ts';
+import { readLines, withMargin } from '../lines/line-model.ts';
+import { wordsOf } from '../lines/wording.ts';
 import type { StripItem } from './item.ts';
 
 /** How well a code's print says each letter and each number, in raw scores. */

@@ -1,6 +1,6 @@
-import { readQuantity } from '../../legend/entry.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
-import { readKey, readPrint } from '../../legend/read-key.ts';
+import { readQuantity } from '../../legend/lines/entry.ts';
+import { readKey, readPrint } from '../../legend/lines/read-key.ts';
 import type { PhoneRun } from '../state.ts';
 import type { LegendAudit } from './types.ts';
 

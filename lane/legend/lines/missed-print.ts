@@ -1,8 +1,8 @@
-import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { commonestColour, pixelsIn } from '../image/box-pixels.ts';
-import { boxSize, overlaps, type PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { commonestColour, pixelsIn } from '../../image/box-pixels.ts';
+import { boxSize, overlaps, type PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
 import type { Block } from './blocks.ts';
 import type { LegendEntry } from './entry.ts';
 import type { PrintedLine } from './print.ts';

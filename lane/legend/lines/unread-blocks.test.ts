@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { MARD } from '../colour/mard.ts';
+import { MARD } from '../../colour/mard.ts';
 import { composeEntries } from './entries.ts';
 import { nameUnreadBlocks } from './unread-blocks.ts';
 import type { Wording } from './wording.ts';

@@ -1,5 +1,5 @@
-import { bestClass } from '../cells/model.ts';
-import { LETTERS } from '../colour/codes.ts';
+import { bestClass } from '../../cells/model.ts';
+import { LETTERS } from '../../colour/codes.ts';
 
 /** What the line model can answer, in its order: "?" is any other character, the first one is no character at all. */
 export const CHARACTERS = `_${LETTERS}0123456789()x ?`;

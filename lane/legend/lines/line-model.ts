@@ -1,7 +1,7 @@
-import type { ModelSession } from '../core/sessions.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
-import { mean } from '../math/numeric.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { mean } from '../../math/numeric.ts';
 import { lineStrip, STRIP_HEIGHT, STRIP_WIDTH } from './line-strip.ts';
 import { chanceOf, likelyEntries, type ReadLine, sharesOf, spell } from './spell.ts';
 

@@ -1,6 +1,6 @@
-import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { MARD, nearestTwo } from '../colour/mard.ts';
-import { sharesColumn } from '../image/pixel-box.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { MARD, nearestTwo } from '../../colour/mard.ts';
+import { sharesColumn } from '../../image/pixel-box.ts';
 import type { Block } from './blocks.ts';
 import { height, type LegendEntry, sharesRow } from './entry.ts';
 import { readAsCount } from './expected-print.ts';

@@ -1,5 +1,5 @@
-import { boxSize } from '../image/pixel-box.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { boxSize } from '../../image/pixel-box.ts';
+import { upperMedian } from '../../math/numeric.ts';
 import { maySayCount } from './borne-out.ts';
 import { type Wording, wordsOf } from './wording.ts';
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { LEGEND_KINDS, type LegendWay, legendCharts } from '../../training/charts/legend-charts.ts';
-import type { ChartTruth } from '../../training/charts/truth.ts';
-import { nodeHost } from '../node/host.ts';
+import { LEGEND_KINDS, type LegendWay, legendCharts } from '../../../training/charts/legend-charts.ts';
+import type { ChartTruth } from '../../../training/charts/truth.ts';
+import { nodeHost } from '../../node/host.ts';
 import { readKey, readPrint } from './read-key.ts';
 
 const model = await nodeHost.openModel('lane/models/legend_line_v1.onnx');

@@ -1,6 +1,6 @@
-import type { Rgb } from '../colour/lab.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { forGround } from './paper.ts';
 
 /** Three channels added up. */

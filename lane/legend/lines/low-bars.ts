@@ -1,5 +1,5 @@
-import type { InkComponent } from '../glyph/ink.ts';
-import { boxSize, type PixelBox } from '../image/pixel-box.ts';
+import type { InkComponent } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 
 /** Only bars as low as that stand so close that a blurred gap joins them. */
 const HIGHEST = 24;

@@ -1,5 +1,5 @@
-import type { PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
 
 type Work<Found> = (page: PixelImage, grid: PixelBox) => Found;
 

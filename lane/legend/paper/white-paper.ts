@@ -1,6 +1,6 @@
-import type { PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
-import { mean, quantile } from '../math/numeric.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { mean, quantile } from '../../math/numeric.ts';
 import { onceAPage } from './once-a-page.ts';
 import { forGround, isFlat, measurePaper, type Paper } from './paper.ts';
 

@@ -1,5 +1,5 @@
-import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { MARD, nearestTwo } from '../colour/mard.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { MARD, nearestTwo } from '../../colour/mard.ts';
 
 /** Tinted or badly lit paper shifts a block's colour by that much at most, but not nearer to other beads. */
 const FARTHEST = 64;

@@ -1,8 +1,8 @@
-import { luma601 } from '../image/luma.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
-import { boxSize } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { luma601 } from '../../image/luma.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import { boxSize } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
 
 export const STRIP_WIDTH = 160;
 export const STRIP_HEIGHT = 32;

@@ -1,8 +1,8 @@
-import { type InkMask, inkBox, inkBoxes, inkByLevel } from '../glyph/ink.ts';
-import { boxSize, type PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
+import { type InkMask, inkBox, inkBoxes, inkByLevel } from '../../glyph/ink.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { findInk } from '../code-cell.ts';
 import type { Block } from './blocks.ts';
-import { findInk } from './code-cell.ts';
 
 /** A line of print: the glyphs that stand side by side, and the block that they are printed on, if any. */
 export interface PrintedLine extends PixelBox {

@@ -1,4 +1,4 @@
-import { sharesColumn } from '../image/pixel-box.ts';
+import { sharesColumn } from '../../image/pixel-box.ts';
 import { codeOfColour } from './code-by-colour.ts';
 import { type Draft, letterHeight, sharesRow } from './entry.ts';
 import { withQuantity } from './wording.ts';

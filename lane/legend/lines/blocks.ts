@@ -1,12 +1,12 @@
-import { colourDistance, type Rgb } from '../colour/lab.ts';
-import { type InkComponent, inkComponents } from '../glyph/ink.ts';
-import { commonestColour, medianColour, pixelsIn } from '../image/box-pixels.ts';
-import { boxSize, type PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { colourDistance, type Rgb } from '../../colour/lab.ts';
+import { type InkComponent, inkComponents } from '../../glyph/ink.ts';
+import { commonestColour, medianColour, pixelsIn } from '../../image/box-pixels.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
+import { onceAPage } from '../paper/once-a-page.ts';
 import { cutByColour, cutJoinedBars } from './joined-bars.ts';
 import { findLowBars, hasWholeEdges, isLow } from './low-bars.ts';
-import { onceAPage } from './once-a-page.ts';
 
 /** A field of one colour on the paper. */
 export interface Block extends PixelBox {

@@ -1,4 +1,4 @@
-import { LETTERS, normCode } from '../colour/codes.ts';
+import { LETTERS, normCode } from '../../colour/codes.ts';
 import type { PrintedLine } from './print.ts';
 import type { ReadLine } from './spell.ts';
 

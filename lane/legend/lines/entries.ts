@@ -1,7 +1,7 @@
-import { MARD } from '../colour/mard.ts';
-import { isNearWhite } from '../colour/shade.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { MARD } from '../../colour/mard.ts';
+import { isNearWhite } from '../../colour/shade.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import { upperMedian } from '../../math/numeric.ts';
 import type { Block } from './blocks.ts';
 import { settleCodes, settleQuantity } from './borne-out.ts';
 import { type Draft, height, type LegendEntry, letterHeight, middle, sharesRow } from './entry.ts';

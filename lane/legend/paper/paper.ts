@@ -1,6 +1,6 @@
-import type { Rgb } from '../colour/lab.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { onceAPage } from './once-a-page.ts';
 
 /** Paper this bright needs nothing done. */

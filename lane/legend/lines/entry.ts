@@ -1,5 +1,5 @@
-import type { Rgb } from '../colour/lab.ts';
-import type { PixelBox } from '../image/pixel-box.ts';
+import type { Rgb } from '../../colour/lab.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { Block } from './blocks.ts';
 import type { Wording } from './wording.ts';
 

@@ -1,6 +1,6 @@
-import { boxSize, type PixelBox } from '../image/pixel-box.ts';
-import type { PixelImage } from '../image/types.ts';
-import { upperMedian } from '../math/numeric.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import type { PixelImage } from '../../image/types.ts';
+import { upperMedian } from '../../math/numeric.ts';
 
 const widthOf = (box: PixelBox): number => boxSize(box).w;
 

@@ -1,5 +1,5 @@
-import type { PrintedKey } from '../cells/key-beads.ts';
-import { MARD } from '../colour/mard.ts';
+import type { PrintedKey } from '../../cells/key-beads.ts';
+import { MARD } from '../../colour/mard.ts';
 import { composeEntries } from './entries.ts';
 import { readQuantity } from './entry.ts';
 import type { KeyPrint } from './read-key.ts';

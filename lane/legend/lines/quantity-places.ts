@@ -1,4 +1,4 @@
-import type { PixelBox } from '../image/pixel-box.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import { type Draft, height, middle, sharesRow } from './entry.ts';
 import { type Wording, wordsOf } from './wording.ts';
 

@@ -1,19 +1,19 @@
-import type { ModelSession } from '../core/sessions.ts';
-import { boxSize, type PixelBox } from '../image/pixel-box.ts';
-import { downscaleRGBArea } from '../image/resample.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { downscaleRGBArea } from '../../image/resample.ts';
+import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { isDarkPage, swapLightness, withLightnessSwapped } from '../paper/light-page.ts';
+import { grainOf } from '../paper/paper.ts';
+import { onWhitePaper } from '../paper/white-paper.ts';
 import { type Block, findBlocks } from './blocks.ts';
 import { codeOfColour, hasColourOf } from './code-by-colour.ts';
 import { composeEntries } from './entries.ts';
 import { type LegendEntry, withoutStrays } from './entry.ts';
 import { readAsCount, readAsExpected } from './expected-print.ts';
-import { isDarkPage, swapLightness, withLightnessSwapped } from './light-page.ts';
 import { readLines, withMargin } from './line-model.ts';
 import { missedCodes, missedQuantities } from './missed-print.ts';
-import { grainOf } from './paper.ts';
 import { linesOnBlock, linesOnPaper, type PrintedLine } from './print.ts';
 import { nameUnreadBlocks } from './unread-blocks.ts';
-import { onWhitePaper } from './white-paper.ts';
 import { type Wording, wordsOf } from './wording.ts';
 
 /** On grainy photographs more may look like print than is; the grain is the smallest. */
