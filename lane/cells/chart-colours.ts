@@ -8,6 +8,7 @@ import {
   type Seen,
   shownIn,
   strainOf,
+  UNCHANGED_CAST,
 } from './colour-cast.ts';
 import type { PossibleBead } from './key-beads.ts';
 import { bestClass } from './model.ts';
@@ -19,6 +20,8 @@ const MAX_OBJECTION = 8;
 /** How far colours may lie from what is expected, in levels: at first, and at least. */
 const FIRST_SPREAD = 60;
 const MIN_SPREAD = 7;
+/** The same at first where no camera came between. */
+const DRAWN_SPREAD = 20;
 const MAX_SHIFT = 12;
 const ROUNDS = 8;
 /** Beads that fewer cells seem to hold aren't on the chart. */
@@ -70,6 +73,12 @@ export function learnChart(parties: readonly Party[], expected: Expected): Chart
   const { beads: learnt, ...chart } = charts[fits.indexOf(Math.max(...fits))];
   // What was expected of a bead has gone into its share.
   return { ...chart, beads: learnt.map((bead) => ({ ...bead, chance: 0 })) };
+}
+
+/** What the cells of a saved picture tell, if they have the palette's colours; null if they don't. */
+export function learnDrawnChart(parties: readonly Party[], beads: readonly PossibleBead[]): Chart | null {
+  const chart = learnColours(parties, { beads, casts: [], spread: DRAWN_SPREAD }, UNCHANGED_CAST);
+  return chart.spread <= MIN_SPREAD ? chart : null;
 }
 
 /** How probable a chart is, and what was seen of its cells on it, as a logarithm. */

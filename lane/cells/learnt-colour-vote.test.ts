@@ -51,6 +51,17 @@ test('a chart of few colours in dim light isn’t taken for one in strange light
   expect(codes).toEqual(shown);
 });
 
+test('small print of few colours is told by the palette’s own colours, where no camera changed them', async () => {
+  const beads: Record<string, Rgb> = { G6: [233, 156, 23], G7: [157, 91, 62], G8: [117, 56, 50] };
+  const shown = ['G6', 'G7', 'G7', 'G7', 'G7', 'G8', 'G8'].flatMap((code) => Array<string>(12).fill(code));
+  const model = readingModel((i) =>
+    shown[i] === 'G7' ? { code: 'D7', margin: 4 } : { code: shown[i], margin: 9 },
+  );
+  const cells = shown.map((code, i) => inkedCell(i, beads[code]));
+  const { codes } = await recognizeCells(testContext(), cells, { cell: model }, { pitch: 16 });
+  expect(codes).toEqual(shown);
+});
+
 test('cells of the paper’s colour in which hardly a code can be made out are empty', async () => {
   expect(await readPhoto(PAPER, 0.2, 0.45)).toBeNull();
   expect(await readPhoto(F19, 0.2, 0.45)).not.toBeNull();

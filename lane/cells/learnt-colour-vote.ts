@@ -3,7 +3,15 @@ import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { type ColourGroup, cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
-import { type Chart, type Expected, learnChart, type Party, quantileOf, weigh } from './chart-colours.ts';
+import {
+  type Chart,
+  type Expected,
+  learnChart,
+  learnDrawnChart,
+  type Party,
+  quantileOf,
+  weigh,
+} from './chart-colours.ts';
 import { type Cast, COLOURED_CASTS, COLOURLESS_CASTS, KEY_CASTS } from './colour-cast.ts';
 import { ANY_BEAD, beadsInKey, type PrintedKey } from './key-beads.ts';
 import { type CellLogits, leadOver, meanScores, raise, readMargin } from './logits.ts';
@@ -33,12 +41,13 @@ type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'gcols'>;
  * or a blur hide most codes of a bead there. Yet all beads' colours changed in the same way, which those that can be read
  * tell. Cells that rather show nothing but such dots are emptied. Answers what another look at them may expect.
  */
-export function voteByLearntColours(cellRead: ColourRead): Expected | null {
+export function voteByLearntColours(cellRead: ColourRead, isPhoto: boolean): Expected | null {
   const { logits } = cellRead;
   const { groups, casts } = groupAlike(cellRead);
   if (!logits || !groups.length) return null;
-  const partyOf = partiesIn(cellRead, logits);
-  const chart = learnChart(groups.map(partyOf), { beads: ANY_BEAD, casts });
+  const parties = groups.map(partiesIn(cellRead, logits));
+  const drawn = isPhoto ? null : learnDrawnChart(parties, ANY_BEAD);
+  const chart = drawn ?? learnChart(parties, { beads: ANY_BEAD, casts });
   followChart(cellRead, logits, chart);
   return { beads: ANY_BEAD, casts: [chart.cast], spread: 2 * chart.spread };
 }

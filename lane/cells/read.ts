@@ -101,7 +101,7 @@ export async function recognizeCells(
   await veto(ctx, read);
   const asPrinted = isPhoto && read.logits ? { ...copyOf(read.logits), prints } : null;
   if (isPhoto || isSmall) {
-    const expected = voteByLearntColours(read);
+    const expected = voteByLearntColours(read, isPhoto);
     if (asPrinted && expected) await voteByMeanLooks(model, read, asPrinted, expected);
   } else voteByColour(read);
   if (!isWatermarked) rescueBlanks(ctx, read);
