@@ -1,4 +1,4 @@
-import type { AxisCells, Lattice } from '../geometry/axis.ts';
+import type { AxisCells, Lattice, PerAxis } from '../geometry/axis.ts';
 import { luma601 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 import { measureBorders } from './borders.ts';
@@ -164,6 +164,25 @@ export function buildPhotoFeatures(image: PixelImage, lattice: Lattice, canvasSi
     }
   }
   return canvas;
+}
+
+/** Cells described on a canvas of the given size, as if their picture had been mirrored along some of its axes. */
+export function mirrorFeatures(
+  cells: Float32Array,
+  columns: number,
+  rows: number,
+  isMirrored: PerAxis<boolean>,
+): Float32Array {
+  const mirrored = new Float32Array(cells.length);
+  for (let i = 0, to = 0; i < CHANNELS; i++) {
+    for (let y = 0; y < rows; y++) {
+      const row = i * rows + (isMirrored.Y && i !== ROW ? rows - 1 - y : y);
+      for (let x = 0; x < columns; x++, to++) {
+        mirrored[to] = cells[row * columns + (isMirrored.X && i !== COLUMN ? columns - 1 - x : x)];
+      }
+    }
+  }
+  return mirrored;
 }
 
 /** The cells of a `GC` × `GR` canvas from the given one on, on a canvas just as large, as if described there. */

@@ -5,10 +5,11 @@ import type { TooLarge } from '../geometry/lattice.ts';
 import type { PixelImage } from '../image/types.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
-import { buildFeatures, buildPhotoFeatures } from './features.ts';
+import { buildFeatures, buildPhotoFeatures, CHANNELS, GC, GR } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
 import { findMaskBox, type MaskBox, NOWHERE } from './mask-box.ts';
+import { judgeMirrored } from './mirrored-looks.ts';
 
 export interface JudgedCells extends Omit<MaskBox, 'box'> {
   /** The part of the picture's lattice that was judged. */
@@ -35,9 +36,9 @@ export async function judgeCells(
 ): Promise<JudgedCells | TooLarge | null> {
   const { ctx, sessions, image, soft } = looked;
   const lattice = fitCanvas(soft, whole);
-  const describe = soft.rgb === image.rgb ? buildFeatures : buildPhotoFeatures;
-  const features = lattice && describe(soft, lattice);
-  const found = features && (await findMaskBox(sessions.bound, features));
+  const isPhoto = soft.rgb !== image.rgb;
+  const features = lattice && (isPhoto ? buildPhotoFeatures : buildFeatures)(soft, lattice);
+  const found = features && findMaskBox(await judgeMask(sessions, lattice, features, isPhoto));
   if (features && !found) return null;
   if (found && !isCutOff(whole, lattice, found.box)) {
     const { box: maskBox, ...sureness } = found;
@@ -50,6 +51,18 @@ export async function judgeCells(
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
   const furthest: Box = { X: [0, whole.X.count - 1], Y: [0, whole.Y.count - 1] };
   return { lattice: whole, maskBox: box, printedBox: box, clearness: 0, surest: NOWHERE, furthest };
+}
+
+/** How surely each cell is the chart's. Moiré and shadows mislead a single look at a photograph more often than several. */
+async function judgeMask(
+  { bound, gridcrop }: Looked['sessions'],
+  lattice: Lattice,
+  features: Float32Array,
+  isPhoto: boolean,
+): Promise<Float32Array> {
+  if (isPhoto && gridcrop) return judgeMirrored(gridcrop, lattice, features);
+  const { mask } = await bound.run({ feat: { data: features, dims: [1, CHANNELS, GR, GC] } });
+  return mask.data;
 }
 
 /** The boundary model's box, its edges moved to where beads begin and judged once more by a second model. */

@@ -21,12 +21,10 @@ test.each<[string, Float32Array, object | null]>([
   expect(boundaryFromMask(mask)).toEqual(box);
 });
 
-test('rows and columns are surely inside where most of their cells are', async () => {
-  const judge = async (data: Float32Array) =>
-    findMaskBox({ run: async () => ({ mask: { data, dims: [1, 1, GR, GC] } }) }, data);
+test('rows and columns are surely inside where most of their cells are', () => {
   const box = { X: [0, 39], Y: [0, 29] };
   const faint = block(40, 30);
-  expect(await judge(faint)).toMatchObject({ box, surest: NOWHERE });
+  expect(findMaskBox(faint)).toMatchObject({ box, surest: NOWHERE });
   const clearMiddle = faint.map((score, i) => (score > 0 && i % GC >= 2 && i % GC < 37 ? 9 : score));
-  expect(await judge(clearMiddle)).toMatchObject({ box, surest: { X: [2, 36], Y: [0, 29] } });
+  expect(findMaskBox(clearMiddle)).toMatchObject({ box, surest: { X: [2, 36], Y: [0, 29] } });
 });

@@ -1,4 +1,3 @@
-import type { ModelSession } from '../core/sessions.ts';
 import {
   type Axis,
   allOf,
@@ -12,7 +11,7 @@ import {
   type Span,
 } from '../geometry/axis.ts';
 import { mean } from '../math/numeric.ts';
-import { CHANNELS, GC, GR } from './features.ts';
+import { GC, GR } from './features.ts';
 
 /** Cells that the longest row and the longest column of a grid must have: those of an earring. */
 const GRID_MIN = 5;
@@ -33,12 +32,11 @@ export interface MaskBox {
   furthest: Box;
 }
 
-/** The box of cells that the boundary model takes for the chart's grid, or null. */
-export async function findMaskBox(model: ModelSession, features: Float32Array): Promise<MaskBox | null> {
-  const { mask } = await model.run({ feat: { data: features, dims: [1, CHANNELS, GR, GC] } });
-  const box = boundaryFromMask(mask.data);
+/** The box of cells that a mask shows to be the chart's grid, or null. */
+export function findMaskBox(mask: Float32Array): MaskBox | null {
+  const box = boundaryFromMask(mask);
   if (!box) return null;
-  const lines = scoreLines(mask.data);
+  const lines = scoreLines(mask);
   const clearness = Math.min(...lines.X.map(Math.abs), ...lines.Y.map(Math.abs));
   const furthest = copyBox(box);
   for (const side of SIDES) {
@@ -46,7 +44,7 @@ export async function findMaskBox(model: ModelSession, features: Float32Array): 
     while (lines[axis][furthest[axis][end] - inward(side)] > -SURELY_OUTSIDE)
       furthest[axis][end] -= inward(side);
   }
-  return { box, clearness, surest: surestPart(mask.data, box), furthest };
+  return { box, clearness, surest: surestPart(mask, box), furthest };
 }
 
 function surestPart(mask: Float32Array, box: Box): Box {
