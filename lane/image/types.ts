@@ -35,7 +35,7 @@ export interface GridGeometry {
   rocrFixed?: boolean;
   /** The search for it left no doubt where the grid begins and ends. */
   isSure?: boolean;
-  /** The chart's lines begin and end where the boundary model saw it do. */
+  /** The chart ends where the boundary model surely saw it do, and so do its lines unless it was photographed. */
   isAgreed?: boolean;
   /** What the boundary model took for the grid, before lines and beads corrected it. */
   modelled?: GridGeometry;

@@ -29,6 +29,8 @@ import { refitUnlined } from './unlined/bead-refit.ts';
 
 /** The boundary model was right wherever it was so sure of a chart's edges, and its lines begin and end there, too. */
 const RATHER_CLEAR = 2;
+/** On photographs, whose lines moiré and noise hide, it was right where it was so sure alone. */
+const CLEAR_ON_PHOTO = 2.5;
 const SURE_PITCH = 0.45;
 /** With less of a lead the pitch is as often wrong as right. */
 const UNSURE_PITCH = 0.3;
@@ -167,12 +169,16 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
   const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   // Each of two charts has lines of its own.
   if (part) return locate(ctx, sessions, blankAround(image, lattice, part), opts);
-  const isBorneOut = ended.isLined && isSameBox(ended.box, maskBox);
+  const isAsModelled = isSameBox(ended.box, maskBox);
+  const isBorneOut = ended.isLined && isAsModelled;
+  const isLikely = chart.isPhoto
+    ? isAsModelled && judged.clearness >= CLEAR_ON_PHOTO
+    : isBorneOut && judged.clearness >= RATHER_CLEAR;
   const loc = {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
     isSure: (ended.isFramed || (isBorneOut && ended.isClear)) && pitchLead(ctx.run) >= SURE_PITCH,
-    isAgreed: ended.isCrossed || (isBorneOut && judged.clearness >= RATHER_CLEAR),
+    isAgreed: ended.isCrossed || isLikely,
     modelled: cutOut(lattice, maskBox),
   };
   return checkLattice(search, loc, opts, (again) => locateOn(search, again));
