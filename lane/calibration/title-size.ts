@@ -15,9 +15,10 @@ import {
 import { cutOut, geometryOf, gridOf } from '../geometry/lattice.ts';
 import type { GridGeometry, PixelImage } from '../image/types.ts';
 import { isPlainCell, measureBorders } from '../lattice/borders.ts';
+import { strengthAlong } from '../lattice/edges/long-borders.ts';
 import { isEmptyLine } from '../lattice/edges/running-lines.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';
-import { median } from '../math/numeric.ts';
+import { median, sum } from '../math/numeric.ts';
 
 type Size = Pick<DeclaredSize, 'cols' | 'rows'>;
 
@@ -28,13 +29,18 @@ const growth = (from: Size, { cols, rows }: Size) => [cols / from.cols, rows / f
 const FURTHEST = 1.7;
 
 /** The lattice with as many columns and rows as a title says, where they are printed; null when it has them. */
-export function sizedAs(image: PixelImage, loc: GridGeometry, size: Size): GridGeometry | null {
+export function sizedAs(
+  image: PixelImage,
+  loc: GridGeometry,
+  size: Size,
+  isPhoto = false,
+): GridGeometry | null {
   const { cols, rows } = size;
   if (cols === loc.cols && rows === loc.rows) return null;
   if (growth(loc, size).every((times) => Math.max(times, 1 / times) > FURTHEST)) return null;
   const own = withoutBareEnds(image, loc);
-  const X = clearestSpan(image, own, 'X', cols);
-  const Y = clearestSpan(image, own, 'Y', rows);
+  const X = clearestSpan(image, own, { axis: 'X', count: cols, isPhoto });
+  const Y = clearestSpan(image, own, { axis: 'Y', count: rows, isPhoto });
   return X && Y && geometryOf({ X, Y });
 }
 
@@ -83,7 +89,11 @@ const FAINT = 3;
 const CLEAR = 40;
 
 /** So many cells in a row whose borders are printed most clearly, inside the lattice or around it. */
-function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: number): AxisCells | null {
+function clearestSpan(
+  image: PixelImage,
+  loc: GridGeometry,
+  { axis, count, isPhoto }: { axis: Axis; count: number; isPhoto: boolean },
+): AxisCells | null {
   const lattice = gridOf(loc);
   const { origin, pitch, count: now } = lattice[axis];
   if (count === now) return lattice[axis];
@@ -102,14 +112,16 @@ function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: n
   clearness.fill(0, 0, clearness.slice(0, start).lastIndexOf(0) + 1);
   const bare = clearness.indexOf(0, start + now);
   if (bare >= 0) clearness.fill(0, bare);
+  // A photographed screen's stripes part cells anywhere, but hardly run along whole lines of them.
+  const borders = isPhoto ? bordersAlong(image, { ...lattice, [axis]: wide }, axis) : [];
   let best = 0;
   let most = -1;
   // Where nothing shows a grid's empty cells its figure lies in their middle.
   const middle = (now - count) / 2 - field[0];
   const firsts = Array.from({ length: cells - count + 1 }, (_, first) => first);
   for (const first of firsts.sort((a, b) => Math.abs(a - middle) - Math.abs(b - middle))) {
-    const sum = clearness.slice(first, first + count).reduce((a, b) => a + b, 0);
-    if (sum > most) [best, most] = [first, sum];
+    const clear = sum(clearness.slice(first, first + count)) + sum(borders.slice(first, first + count + 1));
+    if (clear > most) [best, most] = [first, clear];
   }
   return { pitch, origin: wide.origin + best * pitch, count };
 }
@@ -124,4 +136,12 @@ function clearnessOf(image: PixelImage, lattice: Lattice, axis: Axis): number[] 
     const usual = Math.min(CLEAR, median(all));
     return usual < FAINT ? 0 : usual;
   });
+}
+
+/** How clear the borders before, between and after the lines of an axis are, seen along all of each. */
+function bordersAlong(image: PixelImage, lattice: Lattice, axis: Axis): number[] {
+  const across: Span = [0, lattice[other(axis)].count - 1];
+  return Array.from({ length: lattice[axis].count + 1 }, (_, line) =>
+    Math.min(CLEAR, Math.abs(strengthAlong(image, lattice, { axis, line, across }) ?? 0)),
+  );
 }
