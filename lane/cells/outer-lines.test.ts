@@ -98,3 +98,21 @@ test('beads beyond an empty line bring that into the chart, a single one doesn�
 test('nor do codes on bare paper, as a list of beads has them', () => {
   expect(linesOf(['.kk.kk.kk...', '............'], '#', { ...NONE, top: 2 })).toEqual({ ...NONE, top: 2 });
 });
+
+test.each<[string, string[], object]>([
+  [
+    'a column that names each of a chart’s beads once is its key',
+    ['AABAC', 'ABBAD', 'CBDDB', 'CCDAA'],
+    { ...NONE, right: 1 },
+  ],
+  ['stripes do so in every column', ['AAAAA', 'BBBBB', 'CCCCC', 'DDDDD'], NONE],
+  [
+    'a column of different beads that lacks one is the chart’s own',
+    ['AABAC', 'ABEAD', 'CBDEB', 'CCDDA'],
+    NONE,
+  ],
+])('%s', (_, rows, expected) => {
+  const codes = [...rows.join('')].map((letter) => `${letter}1`);
+  const cells = codes.map((_, i) => inkedCell(i, [200, 60, 60]));
+  expect(findForeignLines(cells, codes, null, rows[0].length, NONE)).toEqual(expected);
+});

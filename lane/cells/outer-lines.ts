@@ -46,6 +46,8 @@ const PRINT = 120;
 export const SIDES = ['left', 'right', 'top', 'bottom'] as const;
 /** Enough cells to judge many by. */
 const SAMPLE = 12;
+/** Fewer beads may stand in a line like a key by chance. */
+const MIN_NAMED = 4;
 
 /** What outer lines are judged by. */
 interface Judged {
@@ -82,7 +84,7 @@ export function findForeignLines(
   const judged = { cells, codes, logits, cols, rows, doubtful, inner, empty, print };
   const withBeads = takeInBeads(judged);
   const open = SIDES.filter((side) => withBeads[side] === doubtful[side]);
-  return leaveOutRulers(judged, leaveOutPaper(judged, withBeads, open), open);
+  return leaveOutKey(judged, leaveOutRulers(judged, leaveOutPaper(judged, withBeads, open), open));
 }
 
 /** Gives back to the chart the doubtful lines that hold beads, or its marked empty cells. */
@@ -167,6 +169,30 @@ function leaveOutRulers(
       if (isForeign(line)) foreign[side] = off + 1;
       else if (line.some((i) => isBead(i) || print.isCode(i))) open.delete(side);
     }
+  }
+  return foreign;
+}
+
+/** Takes off a line that is the chart's key, printed right beside the grid in cells like its own. */
+function leaveOutKey({ codes, cols, rows }: Judged, before: OuterLines): OuterLines {
+  const foreign = { ...before };
+  for (const side of SIDES) {
+    const without = { ...foreign, [side]: foreign[side] + 1 };
+    const beads = cellsByCode(codes, cellsInside(without, cols, rows));
+    // A bead that stands in a single cell may be a misread one.
+    const usual = [...beads.keys()].filter((code) => (beads.get(code)?.length ?? 0) > 1);
+    const namesAll = (off: OuterLines) => {
+      const line = outerLine(side, off, cols, rows).map((i) => codeKey(codes[i] ?? ''));
+      const named = line.slice(line.findIndex(Boolean), line.findLastIndex(Boolean) + 1);
+      return (
+        named.length >= MIN_NAMED &&
+        new Set(named).size === named.length &&
+        named.every((code) => beads.has(code)) &&
+        usual.every((code) => named.includes(code))
+      );
+    };
+    // Stripes also have each bead once in a line, but in all of them.
+    if (namesAll(foreign) && !namesAll(without)) foreign[side]++;
   }
   return foreign;
 }
