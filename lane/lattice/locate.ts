@@ -168,7 +168,10 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
   const ended = await settleEdges(chart, lattice, likelyBox(ctx, image, judged), judged);
   const part = isFlat(search) && ended.hasLines ? findLargerPart(image, lattice, ended.box) : null;
   // Each of two charts has lines of its own.
-  if (part) return locate(ctx, sessions, blankAround(image, lattice, part), opts);
+  if (part) {
+    const alone = blankAround(image, lattice, part);
+    return locate(ctx, sessions, alone, { ...opts, soft: alone });
+  }
   const isAsModelled = isSameBox(ended.box, maskBox);
   const isBorneOut = ended.isLined && isAsModelled;
   const isLikely = chart.isPhoto
