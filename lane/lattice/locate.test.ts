@@ -113,6 +113,18 @@ test('a card around the chart that ends with a whole cell is no part of it where
   expect(await locate(testContext(), models, picture)).toMatchObject({ cols: 20, rows: 20 });
 });
 
+test('of two charts on one sheet the larger one is found alone', async () => {
+  const sheet = paint(SIZE, SIZE, (x, y) => {
+    const isOn = (first: number, end: number, top: number) =>
+      x >= first * CELL && x <= end * CELL && y >= top * CELL && y <= (24 - top) * CELL;
+    if (!isOn(1, 8, 2) && !isOn(11, 23, 2)) return WHITE;
+    if (x % CELL === 0 || y % CELL === 0) return [150, 150, 150];
+    return isOn(3, 6, 5) || isOn(13, 21, 5) ? colourAt(x, y) : WHITE;
+  });
+  const models = lookingModels(marks(inSamples(CELL), 0));
+  expect(await locate(testContext(), models, sheet, { soft: sheet })).toMatchObject({ cols: 12, rows: 20 });
+});
+
 test('signs that columns are twice as wide as rows are high mislead', async () => {
   const picture = drawChart(2 * CELL);
   const models = lookingModels(marks(inSamples(CELL), inSamples(START)));
