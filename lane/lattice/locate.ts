@@ -174,14 +174,14 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
   }
   const isAsModelled = isSameBox(ended.box, maskBox);
   const isBorneOut = ended.isLined && isAsModelled;
-  const isLikely = chart.isPhoto
+  const isAgreed = chart.isPhoto
     ? isAsModelled && judged.clearness >= CLEAR_ON_PHOTO
     : isBorneOut && judged.clearness >= RATHER_CLEAR;
   const loc = {
     ...cutOut(lattice, ended.box),
     // Without lines, codes that stand closer than their beads may have been taken for the pitch.
     isSure: (ended.isFramed || (isBorneOut && ended.isClear)) && pitchLead(ctx.run) >= SURE_PITCH,
-    isAgreed: ended.isCrossed || isLikely,
+    isAgreed,
     modelled: cutOut(lattice, maskBox),
   };
   return checkLattice(search, loc, opts, (again) => locateOn(search, again));

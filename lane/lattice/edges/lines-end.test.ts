@@ -38,23 +38,13 @@ test.each<[string, ReturnType<typeof photograph>, Box, Box]>([
   ['stays where they fade away in bright light', photograph(GREY, 5), GRID, GRID],
 ])('a chart whose empty cells have lines between them %s', async (_, picture, found, expected) => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  expect((await settleWhereLinesEnd(cell, picture, LATTICE, found, ANYWHERE)).box).toEqual(expected);
-});
-
-test('it surely ends where they do, but not where nothing shows its empty cells', async () => {
-  const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  expect(await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, GRID, ANYWHERE)).toMatchObject({
-    isClear: true,
-  });
-  expect(await settleWhereLinesEnd(cell, photograph(NONE), LATTICE, GRID, ANYWHERE)).toMatchObject({
-    isClear: false,
-  });
+  expect(await settleWhereLinesEnd(cell, picture, LATTICE, found, ANYWHERE)).toEqual(expected);
 });
 
 test('moiré neither passes for its lines beyond where it surely ends nor hides those of its own cells', async () => {
   const { cell } = await getSessions(createContext({ ...nodeHost, env: {} }));
-  const end = async (found: Box, sureness: { surest: Box; furthest: Box }) =>
-    (await settleWhereLinesEnd(cell, photograph(GREY), LATTICE, found, sureness)).box;
+  const end = (found: Box, sureness: { surest: Box; furthest: Box }) =>
+    settleWhereLinesEnd(cell, photograph(GREY), LATTICE, found, sureness);
   const small: Box = { X: [5, 20], Y: [3, 15] };
   const furthest: Box = { ...small, Y: [3, 16] };
   expect(await end(small, { ...ANYWHERE, furthest })).toEqual(furthest);

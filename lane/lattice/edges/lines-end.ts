@@ -53,8 +53,7 @@ interface Surroundings {
 
 /**
  * Moves the edges of a photographed grid to where lines cease to run between its empty cells: either all of them have
- * lines or none; it holds `surest` and ends at `furthest` at most. It is clear where it does when nothing else could be meant
- * on any side.
+ * lines or none; it holds `surest` and ends at `furthest` at most.
  */
 export async function settleWhereLinesEnd(
   model: ModelSession,
@@ -62,8 +61,8 @@ export async function settleWhereLinesEnd(
   lattice: Lattice,
   found: Box,
   { surest, furthest }: Pick<MaskBox, 'surest' | 'furthest'>,
-): Promise<{ box: Box; isClear: boolean }> {
-  if (Math.min(lattice.X.pitch, lattice.Y.pitch) < SMALLEST) return { box: found, isClear: false };
+): Promise<Box> {
+  if (Math.min(lattice.X.pitch, lattice.Y.pitch) < SMALLEST) return found;
   const loc = geometryOf(lattice);
   const box = copyBox(found);
   const around: Surroundings = {
@@ -73,23 +72,10 @@ export async function settleWhereLinesEnd(
     isRuler: async ({ axis }, line) =>
       (await readNumberedLine(model, image, loc, other(axis), line)) !== null,
   };
-  const ends: Belongs[] = [];
   for (const side of SIDES) {
-    const isCut = await cutOff(around, side, surest);
-    ends.push(isCut ? 'page' : await growOut(around, side, furthest));
+    if (!(await cutOff(around, side, surest))) await growOut(around, side, furthest);
   }
-  return { box, isClear: await isClearEnd(around, ends) };
-}
-
-/** Whether nothing but the chart's cells can lie in its box, and none beyond it. */
-async function isClearEnd(around: Surroundings, ends: readonly Belongs[]): Promise<boolean> {
-  // Lines between beads alone don't tell whether there are empty cells around them.
-  if (!ends.includes('foreign') || !SIDES.every((side) => isLastLine(around, side))) return false;
-  for (const [i, side] of SIDES.entries()) {
-    if (ends[i] === 'foreign' || ends[i] === 'page') continue;
-    if (!(await around.isRuler(side, around.box[side.axis][side.end] - inward(side)))) return false;
-  }
-  return true;
+  return box;
 }
 
 /** Takes off lines of cells that aren't the chart's, and tells whether there were any. */
@@ -112,27 +98,15 @@ async function isForeign(around: Surroundings, side: Side): Promise<boolean> {
   return isBare && !(await around.holdsCodes(side, line));
 }
 
-/** Takes in lines of cells that were missed, and tells what lies beyond them. */
-async function growOut(around: Surroundings, side: Side, furthest: Box): Promise<Belongs> {
+/** Takes in lines of cells that were missed. */
+async function growOut(around: Surroundings, side: Side, furthest: Box): Promise<void> {
   const span = around.box[side.axis];
   for (;;) {
     const next = span[side.end] - inward(side);
-    if ((next - furthest[side.axis][side.end]) * inward(side) < 0) return 'unknown';
-    const belongs = judgeLine(around, side, next);
-    if ((belongs === 'own' || belongs === 'fainter') && (await around.isRuler(side, next))) return 'page';
-    if (belongs !== 'own') return belongs;
+    if ((next - furthest[side.axis][side.end]) * inward(side) < 0) return;
+    if (judgeLine(around, side, next) !== 'own' || (await around.isRuler(side, next))) return;
     span[side.end] = next;
   }
-}
-
-/** Whether the outermost cells on a side, which are no ruler, surely are the chart's. */
-function isLastLine(around: Surroundings, side: Side): boolean {
-  const belongs = judgeLine(around, side, around.box[side.axis][side.end]);
-  return (
-    belongs === 'own' ||
-    belongs === 'fainter' ||
-    (belongs === 'unknown' && stepOfGround(around, side) >= SAME_GROUND)
-  );
 }
 
 /**

@@ -39,8 +39,6 @@ interface Ended {
   isClear: boolean;
   /** A thick frame, inside which it lies, tells where it ends. */
   isFramed: boolean;
-  /** Lines cross all of its cells, and none of those beside it. */
-  isCrossed: boolean;
 }
 
 /** Moves a box's edges to where the chart's lines or beads end. */
@@ -63,9 +61,8 @@ export async function settleEdges(
   // Where lines are seen to end, the ground goes on as the chart's margin.
   const onGround = lined ? grown : growOverGround(image, lattice, grown);
   const far = cell && !lined && !isPhoto ? await growToFarBeads(cell, image, lattice, onGround) : onGround;
-  const crossed =
-    cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far, { surest, furthest }) : null;
-  const whole = crossed?.box ?? far;
+  const whole =
+    cell && isPhoto ? await settleWhereLinesEnd(cell, image, lattice, far, { surest, furthest }) : far;
   const framed = cutToFrame(image, lattice, whole);
   let settled = framed ?? whole;
   // Where beads are as black as their lines, none are seen between them either.
@@ -78,7 +75,6 @@ export async function settleEdges(
     isLined: lined !== null && isSameBox(ended, box),
     isClear,
     isFramed: framed !== null,
-    isCrossed: crossed?.isClear ?? false,
   };
 }
 
