@@ -88,6 +88,13 @@ test('the parts of a colour that has several entries add up, unless one of them 
   expect(found([6, 3])).toEqual([['B2', 6]]);
 });
 
+test('a quantity seen twice at one place is one, and as sure as it was read', () => {
+  const twice = [8, 9].map((y) => line('B2 (9)', 97, y, blocks[1]));
+  expect(composeEntries(twice, blocks, new Map([['B2', 7]]))).toMatchObject([
+    { quantity: 9, quantitySure: 1 },
+  ]);
+});
+
 test('a part whose code was misread still counts when its block has the colour of the others', () => {
   const brown = blocks.slice(0, 2).map((block) => ({ ...block, colour: [183, 113, 74] as const }));
   const parts = [line('G13 (2)', 17, 8, brown[0]), line('C13 (3)', 97, 8, brown[1])];

@@ -1,6 +1,6 @@
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
-import type { PixelBox } from '../../image/pixel-box.ts';
+import { overlaps, type PixelBox } from '../../image/pixel-box.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { Block } from './blocks.ts';
 import { settleCodes, settleQuantity } from './borne-out.ts';
@@ -90,9 +90,19 @@ function oncePerCode(entries: readonly Draft[], counts: ReadonlyMap<string, numb
     const borneOut = own.find(({ quantity }) => quantity !== null && quantity === count);
     if (borneOut) return borneOut;
     const surest = own.reduce((best, next) => (next.codeSure > best.codeSure ? next : best));
+    const apart = eachPlaceOnce(own);
     // One entry of several may say a part only.
-    return own.length > 1 ? (addedUp(own, surest, count) ?? { ...surest, quantitySure: 0 }) : surest;
+    return apart.length > 1 ? (addedUp(apart, surest, count) ?? { ...surest, quantitySure: 0 }) : apart[0];
   });
+}
+
+/** Large and small pictures of a page may both have shown an entry: the surer reading of each. */
+function eachPlaceOnce(own: readonly Draft[]): Draft[] {
+  const apart: Draft[] = [];
+  for (const entry of own.toSorted((one, other) => other.quantitySure - one.quantitySure)) {
+    if (!apart.some(({ line }) => overlaps(line, entry.line))) apart.push(entry);
+  }
+  return apart;
 }
 
 /** Some legends part a colour's beads among several entries; their sum is then nearer to the grid's count than each. */
