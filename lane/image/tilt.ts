@@ -19,6 +19,8 @@ const MAX_TURN = 0.42;
 const MAX_SPREAD = 0.9;
 /** What a tile beside the sheet counts: a cutting mat has clearer lines than a chart. */
 const BESIDE = 0.1;
+/** What leans so much differently isn't the sheet. */
+const OTHERWISE = 0.04;
 /** Every two of so many tiles say which tilt the sheet might have. */
 const CANDIDATES = 40;
 /** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
@@ -50,6 +52,10 @@ const stripsOf = (picture: Grey): Strips => ({
   level: edgeStrips(picture, 'level'),
 });
 
+const areApart = (one: Tilt, other: Tilt): boolean =>
+  Math.abs(one.upright.slope - other.upright.slope) > OTHERWISE ||
+  Math.abs(one.level.slope - other.level.slope) > OTHERWISE;
+
 /** How the print leans, without the grain of a photograph if that shows it, too. */
 function tiltOfPrint(small: Grey, strips: Strips): Tilt {
   const isBeside = besideSheet(small);
@@ -65,11 +71,15 @@ function tiltOfPrint(small: Grey, strips: Strips): Tilt {
 }
 
 function tiltOf(strips: Strips, isBeside: (tile: Tile) => boolean): Tilt {
-  const tiles = findTiles(strips).map((tile) => ({
-    ...tile,
-    weight: tile.weight * (isBeside(tile) ? BESIDE : 1),
-  }));
-  const rough = sharedTilt(tiles, MAX_SPREAD / Math.max(strips.upright.length, strips.level.length));
+  const tiles = findTiles(strips);
+  const mostSpread = MAX_SPREAD / Math.max(strips.upright.length, strips.level.length);
+  const seen = sharedTilt(tiles, mostSpread);
+  const onSheet = sharedTilt(
+    tiles.map((tile) => ({ ...tile, weight: tile.weight * (isBeside(tile) ? BESIDE : 1) })),
+    mostSpread,
+  );
+  // Parts of a sheet that lie in the shade still tell best how it leans.
+  const rough = areApart(seen, onSheet) ? onSheet : seen;
   const sheet = tiles.filter((tile) => belongs(tile, rough));
   if (sheet.length < 2) return STRAIGHT;
   const refined = (direction: Direction) =>
