@@ -19,8 +19,8 @@ const MAX_TURN = 0.42;
 const MAX_SPREAD = 0.9;
 /** What a tile beside the sheet counts: a cutting mat has clearer lines than a chart. */
 const BESIDE = 0.1;
-/** What leans so much differently isn't the sheet. */
-const OTHERWISE = 0.04;
+/** What lies beside a sheet is turned otherwise and leans so much differently both ways; beyond a fold only one way does. */
+const OTHERWISE = 0.03;
 /** Every two of so many tiles say which tilt the sheet might have. */
 const CANDIDATES = 40;
 /** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
@@ -52,8 +52,8 @@ const stripsOf = (picture: Grey): Strips => ({
   level: edgeStrips(picture, 'level'),
 });
 
-const areApart = (one: Tilt, other: Tilt): boolean =>
-  Math.abs(one.upright.slope - other.upright.slope) > OTHERWISE ||
+const areTurnedApart = (one: Tilt, other: Tilt): boolean =>
+  Math.abs(one.upright.slope - other.upright.slope) > OTHERWISE &&
   Math.abs(one.level.slope - other.level.slope) > OTHERWISE;
 
 /** How the print leans, without the grain of a photograph if that shows it, too. */
@@ -74,12 +74,11 @@ function tiltOf(strips: Strips, isBeside: (tile: Tile) => boolean): Tilt {
   const tiles = findTiles(strips);
   const mostSpread = MAX_SPREAD / Math.max(strips.upright.length, strips.level.length);
   const seen = sharedTilt(tiles, mostSpread);
-  const onSheet = sharedTilt(
-    tiles.map((tile) => ({ ...tile, weight: tile.weight * (isBeside(tile) ? BESIDE : 1) })),
-    mostSpread,
-  );
+  const weighed = tiles.map((tile) => (isBeside(tile) ? { ...tile, weight: BESIDE * tile.weight } : tile));
+  const isAllSheet = weighed.every((tile, i) => tile === tiles[i]);
+  const onSheet = isAllSheet ? seen : sharedTilt(weighed, mostSpread);
   // Parts of a sheet that lie in the shade still tell best how it leans.
-  const rough = areApart(seen, onSheet) ? onSheet : seen;
+  const rough = areTurnedApart(seen, onSheet) ? onSheet : seen;
   const sheet = tiles.filter((tile) => belongs(tile, rough));
   if (sheet.length < 2) return STRAIGHT;
   const refined = (direction: Direction) =>
