@@ -116,7 +116,7 @@ async function printedSizes(
   if (title && !(isPhoto && isMisread(title, counted, loc))) {
     const reached = await reachCodes(model, image, loc, title);
     const rulers = counted?.loc === loc ? { ...counted, loc: reached } : counted;
-    return resized(image, reached, rulers, { ...title, isPhoto });
+    return resized(image, reached, rulers, title);
   }
   return counted && !isSilent(counted, loc, isPhoto) ? [asTold(counted)] : [];
 }
@@ -171,19 +171,17 @@ function resized(
   image: PixelImage,
   found: GridGeometry,
   counted: RulerSize | null,
-  { cols, rows, isPhoto }: Size & { isPhoto: boolean },
+  { cols, rows }: Size,
 ): Claim[] {
   const told = counted && {
     cols: counted.tells.X ? counted.loc.cols : cols,
     rows: counted.tells.Y ? counted.loc.rows : rows,
   };
   if (told && Math.max(Math.abs(cols - told.cols), Math.abs(rows - told.rows)) > NEAR)
-    return [counted.loc, ...resized(image, found, null, { cols, rows, isPhoto }).map(({ loc }) => loc)].map(
-      (loc) => ({
-        loc,
-        isWhole: false,
-      }),
-    );
+    return [counted.loc, ...resized(image, found, null, { cols, rows }).map(({ loc }) => loc)].map((loc) => ({
+      loc,
+      isWhole: false,
+    }));
   const size = { cols, rows };
   const start = startOf(found, counted, size);
   // As many cells as were modelled can still be others than the lines and beads seen later on speak for.
@@ -194,9 +192,9 @@ function resized(
   if (!isOpen.X && !isOpen.Y) return [{ loc: { ...start, ...size }, isWhole: true }];
   const divided = dividedAs(image, start, size);
   const likely = [
-    sizedAs(image, start, size, isPhoto),
+    sizedAs(image, start, size),
     { ...start, ...size },
-    start !== found && sizedAs(image, found, size, isPhoto),
+    start !== found && sizedAs(image, found, size),
   ];
   return [
     ...(divided ? [{ loc: divided, isWhole: true }] : []),

@@ -43,18 +43,16 @@ test('a figure whose empty cells nothing shows lies in their middle, not at its 
   expect(whole).toMatchObject({ originX: 138, originY: 108, cols: 10, rows: 12 });
 });
 
-test('on a photographed screen, whose own stripes look like lines between cells, a grid begins with its first long line', () => {
-  const photo = new Uint8Array(3 * 600 * 600).fill(200);
-  const fill = (level: number, [left, top, w, h]: readonly number[]) => {
-    for (let y = top; y < top + h; y++) photo.fill(level, 3 * (600 * y + left), 3 * (600 * y + left + w));
+test('on a photograph a grid has its size where the boundary model sees most of it, also when that sees too little', () => {
+  const white = new Uint8Array(3 * 600 * 600).fill(255);
+  const seen = (scores: number[]) => ({ origin: 30, pitch: 30, scores: Float32Array.from(scores) });
+  const lineScores = {
+    X: seen([-9, -9, -5, -1, 4, 8, 9, 9, 9, 9, 8, 6, -3, -9, -9]),
+    Y: seen([-9, -8, -6, 5, 9, 9, 9, 9, 9, 9, 9, 9, -1, -2, -7, -9]),
   };
-  for (let line = 0; line <= 12; line++) fill(170, [150, 90 + 30 * line, 300, 1]);
-  for (let x = 0; x < 600; x += 30) fill(160, [x, 0, 1, 600]);
-  for (let bead = 0; bead < 36; bead++)
-    fill(60, [212 + 30 * (bead % 6), 212 + 30 * Math.floor(bead / 6), 26, 26]);
-  const figure = { originX: 210, originY: 210, pitchX: 30, pitchY: 30, cols: 6, rows: 6 };
-  const whole = sizedAs({ rgb: photo, w: 600, h: 600 }, figure, { cols: 10, rows: 12 }, true);
-  expect(whole).toMatchObject({ originX: 150, originY: 90, cols: 10, rows: 12 });
+  const found = { originX: 151, originY: 119, pitchX: 30, pitchY: 30, cols: 8, rows: 9, lineScores };
+  const whole = sizedAs({ rgb: white, w: 600, h: 600 }, found, { cols: 9, rows: 11 });
+  expect(whole).toMatchObject({ originX: 121, originY: 119, cols: 9, rows: 11 });
 });
 
 test.each([

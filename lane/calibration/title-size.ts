@@ -13,9 +13,8 @@ import {
   spanLength,
 } from '../geometry/axis.ts';
 import { cutOut, geometryOf, gridOf } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry, LineScores, PixelImage } from '../image/types.ts';
 import { isPlainCell, measureBorders } from '../lattice/borders.ts';
-import { strengthAlong } from '../lattice/edges/long-borders.ts';
 import { isEmptyLine } from '../lattice/edges/running-lines.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';
 import { median, sum } from '../math/numeric.ts';
@@ -29,18 +28,18 @@ const growth = (from: Size, { cols, rows }: Size) => [cols / from.cols, rows / f
 const FURTHEST = 1.7;
 
 /** The lattice with as many columns and rows as a title says, where they are printed; null when it has them. */
-export function sizedAs(
-  image: PixelImage,
-  loc: GridGeometry,
-  size: Size,
-  isPhoto = false,
-): GridGeometry | null {
+export function sizedAs(image: PixelImage, loc: GridGeometry, size: Size): GridGeometry | null {
   const { cols, rows } = size;
   if (cols === loc.cols && rows === loc.rows) return null;
   if (growth(loc, size).every((times) => Math.max(times, 1 / times) > FURTHEST)) return null;
+  const { lineScores } = loc;
+  if (lineScores) {
+    const { X, Y } = gridOf(loc);
+    return geometryOf({ X: likeliestSpan(X, cols, lineScores.X), Y: likeliestSpan(Y, rows, lineScores.Y) });
+  }
   const own = withoutBareEnds(image, loc);
-  const X = clearestSpan(image, own, { axis: 'X', count: cols, isPhoto });
-  const Y = clearestSpan(image, own, { axis: 'Y', count: rows, isPhoto });
+  const X = clearestSpan(image, own, 'X', cols);
+  const Y = clearestSpan(image, own, 'Y', rows);
   return X && Y && geometryOf({ X, Y });
 }
 
@@ -84,16 +83,27 @@ export function dividedAs(image: PixelImage, loc: GridGeometry, { cols, rows }: 
   return settleLattice(brightnessOf(image), { ...loc, cols, rows, pitchX, pitchY });
 }
 
+/** So many cells in a row as the boundary model holds most surely for the chart's, though it saw others end it. */
+function likeliestSpan({ pitch, origin }: AxisCells, count: number, judged: LineScores): AxisCells {
+  const scoreOf = (cell: number): number => {
+    const line = Math.floor((origin + (cell + 0.5) * pitch - judged.origin) / judged.pitch);
+    return judged.scores[line] ?? Number.NEGATIVE_INFINITY;
+  };
+  let best = 0;
+  let most = Number.NEGATIVE_INFINITY;
+  for (let first = -judged.scores.length; first < judged.scores.length; first++) {
+    const score = sum(Array.from({ length: count }, (_, cell) => scoreOf(first + cell)));
+    if (score > most) [best, most] = [first, score];
+  }
+  return { pitch, origin: origin + best * pitch, count };
+}
+
 /** Borders in levels of brightness: fainter ones may be noise, clearer ones tell no more. */
 const FAINT = 3;
 const CLEAR = 40;
 
 /** So many cells in a row whose borders are printed most clearly, inside the lattice or around it. */
-function clearestSpan(
-  image: PixelImage,
-  loc: GridGeometry,
-  { axis, count, isPhoto }: { axis: Axis; count: number; isPhoto: boolean },
-): AxisCells | null {
+function clearestSpan(image: PixelImage, loc: GridGeometry, axis: Axis, count: number): AxisCells | null {
   const lattice = gridOf(loc);
   const { origin, pitch, count: now } = lattice[axis];
   if (count === now) return lattice[axis];
@@ -112,15 +122,13 @@ function clearestSpan(
   clearness.fill(0, 0, clearness.slice(0, start).lastIndexOf(0) + 1);
   const bare = clearness.indexOf(0, start + now);
   if (bare >= 0) clearness.fill(0, bare);
-  // A photographed screen's stripes part cells anywhere, but hardly run along whole lines of them.
-  const borders = isPhoto ? bordersAlong(image, { ...lattice, [axis]: wide }, axis) : [];
   let best = 0;
   let most = -1;
   // Where nothing shows a grid's empty cells its figure lies in their middle.
   const middle = (now - count) / 2 - field[0];
   const firsts = Array.from({ length: cells - count + 1 }, (_, first) => first);
   for (const first of firsts.sort((a, b) => Math.abs(a - middle) - Math.abs(b - middle))) {
-    const clear = sum(clearness.slice(first, first + count)) + sum(borders.slice(first, first + count + 1));
+    const clear = sum(clearness.slice(first, first + count));
     if (clear > most) [best, most] = [first, clear];
   }
   return { pitch, origin: wide.origin + best * pitch, count };
@@ -136,12 +144,4 @@ function clearnessOf(image: PixelImage, lattice: Lattice, axis: Axis): number[] 
     const usual = Math.min(CLEAR, median(all));
     return usual < FAINT ? 0 : usual;
   });
-}
-
-/** How clear the borders before, between and after the lines of an axis are, seen along all of each. */
-function bordersAlong(image: PixelImage, lattice: Lattice, axis: Axis): number[] {
-  const across: Span = [0, lattice[other(axis)].count - 1];
-  return Array.from({ length: lattice[axis].count + 1 }, (_, line) =>
-    Math.min(CLEAR, Math.abs(strengthAlong(image, lattice, { axis, line, across }) ?? 0)),
-  );
 }

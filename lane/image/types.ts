@@ -39,8 +39,17 @@ export interface GridGeometry {
   isAgreed?: boolean;
   /** What the boundary model took for the grid, before lines and beads corrected it. */
   modelled?: GridGeometry;
+  /** How surely each column and row of a photograph belongs to the chart, by that model. */
+  lineScores?: Readonly<Record<'X' | 'Y', LineScores>>;
   /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */
   oycalibAdopt?: { dy: number; base: number; m: number };
+}
+
+/** Scores above 0 speak for a line of cells; the first one starts at `origin`. */
+export interface LineScores {
+  origin: number;
+  pitch: number;
+  scores: Float32Array;
 }
 
 /** One cell of a chart, or one glyph, as R, G, B bytes: 32 × 32 pixels, or 64 × 64 for the models that look twice. */

@@ -11,7 +11,9 @@ import { cropByModel, findLargeBox } from './gridcrop.ts';
 import { findMaskBox, type MaskBox, NOWHERE } from './mask-box.ts';
 import { judgeMirrored } from './mirrored-looks.ts';
 
-export interface JudgedCells extends Omit<MaskBox, 'box'> {
+export interface JudgedCells extends Omit<MaskBox, 'box' | 'scores'> {
+  /** How surely each column and row is the chart's; null where there are too many to tell. */
+  scores: MaskBox['scores'] | null;
   /** The part of the picture's lattice that was judged. */
   lattice: Lattice;
   /** The cells that belong to the chart. */
@@ -50,7 +52,15 @@ export async function judgeCells(
   trace(ctx, 'BOUND', () => `larger than the canvas: ${JSON.stringify(box)}`);
   if (!box) return { tooLarge: true, gc2: whole.X.count, gr2: whole.Y.count };
   const furthest: Box = { X: [0, whole.X.count - 1], Y: [0, whole.Y.count - 1] };
-  return { lattice: whole, maskBox: box, printedBox: box, clearness: 0, surest: NOWHERE, furthest };
+  return {
+    lattice: whole,
+    maskBox: box,
+    printedBox: box,
+    clearness: 0,
+    scores: null,
+    surest: NOWHERE,
+    furthest,
+  };
 }
 
 /** How surely each cell is the chart's. Moiré and shadows mislead a single look at a photograph more often than several. */

@@ -11,7 +11,7 @@ import {
   SIDES,
 } from '../geometry/axis.ts';
 import { cutOut, isSquare, type Located } from '../geometry/lattice.ts';
-import type { PixelImage } from '../image/types.ts';
+import type { LineScores, PixelImage } from '../image/types.ts';
 import { findInParts } from './clearest-part.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
@@ -183,9 +183,16 @@ async function endChart(search: Search, judged: JudgedCells, opts: LocateOptions
     isSure: (ended.isFramed || (isBorneOut && ended.isClear)) && pitchLead(ctx.run) >= SURE_PITCH,
     isAgreed,
     modelled: cutOut(lattice, maskBox),
+    // Bare paper between a flat chart's lines and its title tells more.
+    ...(chart.isPhoto && judged.scores && { lineScores: placed(judged.scores, lattice) }),
   };
   return checkLattice(search, loc, opts, (again) => locateOn(search, again));
 }
+
+const placed = (scores: PerAxis<Float32Array>, { X, Y }: Lattice): PerAxis<LineScores> => ({
+  X: { ...X, scores: scores.X },
+  Y: { ...Y, scores: scores.Y },
+});
 
 /**
  * The box to settle the chart's edges from. The printed one tells well where there are lines, but is misled by blank rows

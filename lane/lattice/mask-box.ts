@@ -26,6 +26,8 @@ export interface MaskBox {
   box: Box;
   /** How clearly each row and column is inside the grid or outside, as the model's score of the least clear one. */
   clearness: number;
+  /** How surely each column and row is inside. */
+  scores: PerAxis<Float32Array>;
   /** From the first to the last row and column that surely are inside; there may be none. */
   surest: Box;
   /** Rows and columns beyond it surely are outside. */
@@ -44,7 +46,7 @@ export function findMaskBox(mask: Float32Array): MaskBox | null {
     while (lines[axis][furthest[axis][end] - inward(side)] > -SURELY_OUTSIDE)
       furthest[axis][end] -= inward(side);
   }
-  return { box, clearness, surest: surestPart(mask, box), furthest };
+  return { box, clearness, scores: lines, surest: surestPart(mask, box), furthest };
 }
 
 function surestPart(mask: Float32Array, box: Box): Box {

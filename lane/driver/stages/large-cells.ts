@@ -1,7 +1,7 @@
 import { CLEAR, readingClearness } from '../../calibration/code-clearness.ts';
 import { geometryOf, gridOf, isLattice, isSquare, type Located, scaled } from '../../geometry/lattice.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry, LineScores } from '../../image/types.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 
 /** Cells that are cut from larger ones skip pixels, so that thin strokes break. */
@@ -67,6 +67,15 @@ const resized = (loc: GridGeometry, by: number): GridGeometry => ({
   ...loc,
   ...geometryOf(gridOf({ ...loc, ...scaled(loc, by) })),
   ...(loc.modelled && { modelled: resized(loc.modelled, by) }),
+  ...(loc.lineScores && {
+    lineScores: { X: resizedLines(loc.lineScores.X, by), Y: resizedLines(loc.lineScores.Y, by) },
+  }),
+});
+
+const resizedLines = ({ origin, pitch, scores }: LineScores, by: number): LineScores => ({
+  origin: origin * by,
+  pitch: pitch * by,
+  scores,
 });
 
 function halved(picture: RunPicture): RunPicture {

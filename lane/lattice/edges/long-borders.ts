@@ -88,7 +88,7 @@ function crossingStrength(
 }
 
 /** How much what lies where a line of cells begins stands out from both of its sides, as most of them show it. */
-export function strengthAlong(
+function strengthAlong(
   { rgb, w, h }: PixelImage,
   lattice: Lattice,
   { axis, line, across: [first, last] }: CellLine,

@@ -46,7 +46,7 @@ export async function settleEdges(
   chart: Chart,
   lattice: Lattice,
   box: Box,
-  { clearness, surest, furthest }: Omit<MaskBox, 'box'>,
+  { clearness, surest, furthest }: Omit<MaskBox, 'box' | 'scores'>,
 ): Promise<Ended> {
   const { ctx, cell, image, isPhoto } = chart;
   const isClear = clearness >= CLEAR;
