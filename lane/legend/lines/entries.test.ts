@@ -88,11 +88,13 @@ test('the parts of a colour that has several entries add up, unless one of them 
   expect(found([6, 3])).toEqual([['B2', 6]]);
 });
 
-test('a quantity seen twice at one place is one, and as sure as it was read', () => {
-  const twice = [8, 9].map((y) => line('B2 (9)', 97, y, blocks[1]));
-  expect(composeEntries(twice, blocks, new Map([['B2', 7]]))).toMatchObject([
-    { quantity: 9, quantitySure: 1 },
-  ]);
+test.each([
+  ['seen twice at one place is one, and as sure as it was read', 'B2 (9)', 1],
+  ['that one of two looks at a place missed counts, however sure that one was of the code', 'B2', 0.9],
+])('a quantity %s', (_, surer, sure) => {
+  const looks = [line(surer, 97, 8, blocks[1]), { ...line('B2 (9)', 97, 9, blocks[1]), sure: 0.9 }];
+  const [entry, ...others] = composeEntries(looks, blocks, new Map([['B2', 7]]));
+  expect([entry.quantity, entry.quantitySure, others.length]).toEqual([9, sure, 0]);
 });
 
 test('a part whose code was misread still counts when its block has the colour of the others', () => {

@@ -96,10 +96,14 @@ function oncePerCode(entries: readonly Draft[], counts: ReadonlyMap<string, numb
   });
 }
 
-/** Large and small pictures of a page may both have shown an entry: the surer reading of each. */
+/** Large and small pictures of a page may both have shown an entry: the surer reading of each that has a quantity. */
 function eachPlaceOnce(own: readonly Draft[]): Draft[] {
   const apart: Draft[] = [];
-  for (const entry of own.toSorted((one, other) => other.quantitySure - one.quantitySure)) {
+  const lacksQuantity = ({ quantity }: Draft) => Number(quantity === null);
+  const surestFirst = own.toSorted(
+    (one, other) => lacksQuantity(one) - lacksQuantity(other) || other.quantitySure - one.quantitySure,
+  );
+  for (const entry of surestFirst) {
     if (!apart.some(({ line }) => overlaps(line, entry.line))) apart.push(entry);
   }
   return apart;
