@@ -2,6 +2,7 @@ import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { quantitiesOf } from '../../corrections/quantities.ts';
 import type { Legend } from '../../legend/legend.ts';
 import { type Agreement, weighLegend } from '../../legend/route/agreement.ts';
 import { gridFirstKey } from '../../legend/route/grid-first.ts';
@@ -81,20 +82,19 @@ function putGridFirst(ctx: EngineContext, run: RecognitionRun, read: Legend, { b
   for (const code of legend.printed) if (!(code in key) || unverified.has(code)) legend.printed.delete(code);
 }
 
-/** Puts printed quantities in place of the grid's counts where both are near each other. */
+/** The grid's counts, but what was surely read in place of them, and other quantities where both are near each other. */
 function withPrinted(
   { setting }: EngineContext,
   { legend, grid }: RecognitionRun,
   counted: Readonly<Record<string, number>>,
   read: Legend,
 ): { key: Legend; unverified: Set<string> } {
-  const printed = new Map(Object.entries(read).map(([name, quantity]) => [codeKey(name), quantity]));
-  // What was surely read stands, also against the grid.
-  const key: Legend = Object.fromEntries([...printed].filter(([code]) => legend.printed.has(code)));
+  const quantities = quantitiesOf(read);
+  const key: Legend = Object.fromEntries([...quantities].filter(([code]) => legend.printed.has(code)));
   const unverified = new Set<string>();
   for (const [code, count] of Object.entries(counted)) {
     if (code in key) continue;
-    const quantity = printed.get(code) ?? null;
+    const quantity = quantities.get(code) ?? null;
     if (!count && (quantity === null || !grid.markedPaper)) continue;
     const isNear =
       quantity !== null &&
