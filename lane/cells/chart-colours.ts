@@ -77,7 +77,7 @@ export function learnChart(parties: readonly Party[], expected: Expected): Chart
 
 /** What the cells of a saved picture tell, if they have the palette's colours; null if they don't. */
 export function learnDrawnChart(parties: readonly Party[], beads: readonly PossibleBead[]): Chart | null {
-  const chart = learnColours(parties, { beads, casts: [], spread: DRAWN_SPREAD }, UNCHANGED_CAST);
+  const chart = learnColours(parties, { beads, spread: DRAWN_SPREAD }, UNCHANGED_CAST);
   return chart.spread <= MIN_SPREAD ? chart : null;
 }
 
@@ -97,7 +97,7 @@ function fitOf(chart: Chart, parties: readonly Party[], expected: Cast): number 
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
 function learnColours(
   parties: readonly Party[],
-  { beads: possible, spread: atFirst = FIRST_SPREAD }: Expected,
+  { beads: possible, spread: atFirst = FIRST_SPREAD }: Omit<Expected, 'casts'>,
   expected: Cast,
 ): Chart {
   const total = parties.reduce((sum, { size }) => sum + size, 0);
