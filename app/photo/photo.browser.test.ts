@@ -17,9 +17,14 @@ function cell(x: number, y: number): [number, number] {
   return [left + ((x + 0.5) * width) / columns, top + ((y + 0.5) * height) / lines];
 }
 
-beforeAll(() => {
-  press('#photoUploadPanel');
-});
+/** Two presses right after each other open one thing. */
+const openPage = () =>
+  eventually(() => {
+    press('#photoUploadPanel');
+    expect(find('#photoPage').className).toContain('active');
+  });
+
+beforeAll(openPage);
 
 test('a picture from the album becomes a pattern that follows the chosen size, brand and colours', async () => {
   for (const button of ['#phToolSave', '#phToolShare', '#phCalcBtn']) press(button);
@@ -95,10 +100,7 @@ test('a size chosen on the way out is there when the page opens again', async ()
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[2].click();
   press('#photoPageBack');
   await eventually(() => expect(text('#statSize')).toMatch(/^32×32/));
-  await eventually(() => {
-    press('#photoUploadPanel');
-    expect(find('#photoPage').className).toContain('active');
-  });
+  await openPage();
   expect([text('#phSizeVal'), text('#phStatSize')]).toEqual(['32×32', '32×32']);
 });
 
@@ -129,10 +131,7 @@ test('the page opens again as it was left, with changes kept as one draft', asyn
   press('#photoPageBack');
   expect(app.document.body.className).not.toContain('has-canvas');
   expect(await drawings()).toBe(before + 1);
-  await eventually(() => {
-    press('#photoUploadPanel');
-    expect(find('#photoPage').className).toContain('active');
-  });
+  await openPage();
   expect(rows()).toEqual(merged);
   press('#phColorList .btn');
   press('[data-tab=my]');
@@ -141,12 +140,12 @@ test('the page opens again as it was left, with changes kept as one draft', asyn
 
 test('the beading of the photo goes on where its drawing stands, which was opened by itself meanwhile', async () => {
   const beaded = () => text('#bdProgF');
-  const openPhotoGuide = () => {
-    press('#photoUploadPanel');
+  const openPhotoGuide = async () => {
+    await openPage();
     press('#phCalcBtn');
     press('#bcStart');
   };
-  openPhotoGuide();
+  await openPhotoGuide();
   press('#bdDone'); // takes up the first colour
   press('#bdDone');
   const atFirst = beaded();
@@ -159,6 +158,6 @@ test('the beading of the photo goes on where its drawing stands, which was opene
   const atLast = beaded();
   expect(atLast).not.toBe(atFirst);
   press('#bdBack');
-  openPhotoGuide();
+  await openPhotoGuide();
   expect(beaded()).toBe(atLast);
 });
