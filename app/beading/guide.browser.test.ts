@@ -221,6 +221,11 @@ test('ticks and finished colours are saved while the guide is open, and a phone 
   app.document.dispatchEvent(new Event('visibilitychange')); // back from where room was made
   press('#bdDone');
   await eventually(() => expect(save).toHaveBeenCalledTimes(3));
+
+  openGuide();
+  press('#bdDone'); // takes up the first colour
+  press('#bdDone');
+  await eventually(() => expect(save).toHaveBeenCalledTimes(4));
   Object.assign(services, { saveBeadingState });
 });
 

@@ -1,17 +1,19 @@
 import { beadingRun } from '../canvas/beading-run.ts';
 import { editor } from '../canvas/state.ts';
+import type { BeadingSession } from '../pattern/beading.ts';
 import { isLayerOpen } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { isBegun } from './flow.ts';
 import { collectProgress, guideState } from './session.ts';
 
-let isRefused = false;
+/** The run that the phone has refused to save, until a save succeeds. */
+let refused: BeadingSession | null = null;
 
 /** Saves how far the beading has come. False when that failed; the run still goes on while its pattern is in hand. */
 export function saveProgress({ quietly = false } = {}): boolean {
   const progress = collectProgress(guideState);
   const isSaved = services.saveBeadingState?.(progress, quietly) ?? false;
-  isRefused = !isSaved;
+  refused = isSaved ? null : beadingRun.session;
   const { drawingTs: ts } = beadingRun;
   if (ts) beadingRun.progress.set(ts, progress);
   const { currentPixelData: pattern, version } = editor;
@@ -27,7 +29,8 @@ export const keepProgress = (): boolean =>
   !(beadingRun.kept?.progress || isBegun(guideState)) || saveProgress();
 
 /** Who was told of a failure is left in peace. */
-const isWorthKeeping = (): boolean => isLayerOpen('bdPage') && isBegun(guideState) && !isRefused;
+const isWorthKeeping = (): boolean =>
+  isLayerOpen('bdPage') && isBegun(guideState) && refused !== beadingRun.session;
 
 let isPreparing = false;
 
@@ -58,6 +61,6 @@ export function startKeepingProgress(): void {
   document.addEventListener('visibilitychange', () => {
     if (!isLayerOpen('bdPage')) return;
     if (document.hidden) keepProgress();
-    else isRefused = false; // room may have been made meanwhile
+    else refused = null; // room may have been made meanwhile
   });
 }

@@ -43,8 +43,8 @@ let prepared: { session: BeadingSession; canvas: HTMLCanvasElement; png: string 
 export async function prepareBeadingSave(isMirrored: boolean): Promise<void> {
   const { session, drawingTs } = beadingRun;
   if (!USE_FILE_STORAGE || !session || drawingTs) return;
-  const canvas = plainPicture(unmirroredPattern(session, isMirrored));
   try {
+    const canvas = plainPicture(unmirroredPattern(session, isMirrored));
     const png = await encodeAside(canvas, 'image/png');
     // Whoever left meanwhile had it saved on the way out.
     if (beadingRun.session === session && !beadingRun.drawingTs) prepared = { session, canvas, png };

@@ -9,6 +9,7 @@ const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const store = await load<typeof import('./store.ts')>('/app/drawings/store.ts');
 const { saveDrawing } = await load<typeof import('./save.ts')>('/app/drawings/save.ts');
+const { restoreDrawing } = await load<typeof import('./restore.ts')>('/app/drawings/restore.ts');
 const { beadingRun } = await load<typeof import('../canvas/beading-run.ts')>('/app/canvas/beading-run.ts');
 const guide = await load<typeof import('../beading/session.ts')>('/app/beading/session.ts');
 
@@ -142,6 +143,7 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
   guide.guideState.mark.set.add(0);
   app.__appHandleBack?.();
   Object.assign(editor, { currentPixelData: null });
+  beadingRun.progress.clear(); // as when the app begins
   services.showMyDrawingsPage?.();
   await eventually(() => expect(findAll('#myDrawingsPageGrid .badge')).toHaveLength(1));
   const opened = vi.spyOn(services, 'openBeadingPage');
@@ -159,6 +161,18 @@ test('a beading left in the mirror opens from its card as it was left, and goes 
   expect(editor.currentPixelData?.pixelColors[0][0]).toEqual(RED);
   saveFromGuide();
   expect((await phone('listDrawings')).list).toHaveLength(1);
+});
+
+test('ticks that a full phone refused to save are there when their drawing is opened again', async () => {
+  saveFromGuide();
+  await letFail('saveMeta');
+  guide.guideState.mark.set.add(0);
+  vi.spyOn(app, 'confirm').mockReturnValueOnce(true);
+  press('#bdBack');
+  await letFail();
+  await restoreDrawing(store.drawingName(beadingRun.drawingTs ?? ''));
+  expect(find('#bdPage').className).toContain('active');
+  expect([...guide.guideState.mark.set]).toEqual([0]);
 });
 
 test('a picture opened from the My tab comes up on the home tab, where the canvas is', async () => {

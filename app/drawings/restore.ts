@@ -97,7 +97,9 @@ function goToCanvas(): void {
  * review. False for all other drawings.
  */
 function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | null): boolean {
-  const { mode, status, inBeading, pixelData, progress = null, boardSize, anchorPos } = meta;
+  const { mode, status, inBeading, pixelData, boardSize, anchorPos } = meta;
+  // The phone may have refused to save how far it has come since.
+  const progress = beadingRun.progress.get(ts ?? '') ?? meta.progress ?? null;
   const isBeading = inBeading && pixelData;
   const isDraft = status === 'draft' && mode !== 'calligraphy' && mode !== 'fourcolor';
   if (!isBeading && !isDraft && !pixelData) return false;

@@ -69,6 +69,7 @@ export async function encodeAside(
   const reader = new FileReader();
   reader.readAsDataURL(picture);
   await new Promise((resolve) => reader.addEventListener('loadend', resolve));
+  if (reader.error) throw reader.error;
   return String(reader.result);
 }
 
