@@ -68,6 +68,8 @@ export async function settleEdges(
   // Where beads are as black as their lines, none are seen between them either.
   if (cell && lined && !framed)
     settled = await keepCodes(cell, image, lattice, whole, cutHeadings(image, lattice, whole));
+  // What hides lines on a photograph also makes cells look like a heading or bare paper.
+  if (isPhoto && !framed) settled = boxAround(settled, surest);
   trace(ctx, 'EMPTY', () => JSON.stringify(settled));
   return {
     box: settled,
