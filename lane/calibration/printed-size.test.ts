@@ -124,6 +124,18 @@ test('rulers that are half hidden don’t make a grid too small for the beads th
   expect(settled.loc).toMatchObject({ cols, rows });
 });
 
+test('photographed rulers that were read but for one end correct a size that all else agrees on, which is doubted then', async () => {
+  const { picture, truth } = chart(false, { rulers: { ...NO_RULERS, top: true, left: true } });
+  const { originX, originY, pitchX } = truth.lattice;
+  const hiddenFrom = Math.round(originX + 20.5 * pitchX);
+  const rgb = picture.rgb.slice();
+  for (let y = 0; y < originY - 2; y++)
+    rgb.fill(255, 3 * (y * picture.w + hiddenFrom), 3 * (y + 1) * picture.w);
+  const tooWide = { ...truth.lattice, cols: cols + 1, originX: originX - pitchX, isAgreed: true };
+  const settled = await settleSize(ctx, sessions, { ...picture, rgb }, tooWide, true);
+  expect(settled).toMatchObject({ loc: { cols, rows, originX }, isSizeDoubted: true });
+});
+
 test('a picture that shows only a part of a grid keeps that part’s size, doubted, whatever its title says', async () => {
   const { picture } = titled;
   const h = Math.round(lattice.originY + 18 * pitchY);

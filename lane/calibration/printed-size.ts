@@ -153,13 +153,16 @@ const isTensOff = (counted: GridGeometry, found: GridGeometry): boolean =>
   });
 
 /**
- * Rulers that only tell where the grid begins bear nothing out; photographed ones that tell neither its first cell nor a
- * whole axis were misread, and so were those that don't tell both axes where all else agrees.
+ * Rulers that only tell where the grid begins bear nothing out. Photographed ones must tell its first cell or how long one
+ * axis is, and both where all else agrees on another size: else they were misread.
  */
-const isSilent = ({ loc, begins, tells }: RulerSize, found: GridGeometry, isPhoto: boolean): boolean =>
-  loc === found || (isPhoto && found.isAgreed)
-    ? !(tells.X && tells.Y)
-    : isPhoto && !(tells.X || tells.Y || (begins.X && begins.Y));
+function isSilent({ loc, begins, tells }: RulerSize, found: GridGeometry, isPhoto: boolean): boolean {
+  if (loc === found) return !(tells.X && tells.Y);
+  if (!isPhoto) return false;
+  const isPlaced = begins.X && begins.Y;
+  const isMeasured = tells.X || tells.Y;
+  return found.isAgreed ? !(isPlaced && isMeasured) : !(isPlaced || isMeasured);
+}
 
 const asTold = ({ loc, tells }: RulerSize): Claim => ({ loc, isWhole: tells.X && tells.Y });
 
