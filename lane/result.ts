@@ -8,6 +8,17 @@ export interface Answered {
   ms: number;
 }
 
+/** Where a chart's cells lie. Lengths are pixels of the working image; the uploaded picture's are those divided by `scale`. */
+export interface FoundChart extends Answered {
+  ok: true;
+  cols: number;
+  rows: number;
+  originX: number;
+  originY: number;
+  pitchX: number;
+  pitchY: number;
+}
+
 /** What corrections changed, by the names that readers of the answer know, and the stages that report it. */
 export const CORRECTIONS = {
   constrained: 'redecode',
@@ -23,15 +34,8 @@ export const CORRECTIONS = {
 
 export type Corrections = Partial<Record<keyof typeof CORRECTIONS, object>>;
 
-/** A chart as read. Lengths are pixels of the working image; the uploaded picture's are those divided by `scale`. */
-export interface ReadChart extends Answered, Corrections {
-  ok: true;
-  cols: number;
-  rows: number;
-  originX: number;
-  originY: number;
-  pitchX: number;
-  pitchY: number;
+/** A chart as read. */
+export interface ReadChart extends FoundChart, Corrections {
   /** Photographs only: where the leaning lattice has its corners, [x, y], clockwise from the top left. */
   corners?: [number, number][];
   /** Row by row a bead code, or null for an empty cell. */

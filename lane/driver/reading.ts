@@ -1,6 +1,6 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
-import { remembering } from '../core/remembering.ts';
+import { rememberingModel } from '../core/remembering-model.ts';
 import type { GridGeometry } from '../image/types.ts';
 import type { RecognitionResult } from '../result.ts';
 import { assembleResult } from './assemble.ts';
@@ -36,7 +36,7 @@ export async function readPicture(
   const run = createRun({
     ...start,
     picture: { ...start.picture },
-    sessions: { ...sessions, cell: remembering(sessions.cell) },
+    sessions: { ...sessions, cell: rememberingModel(sessions.cell) },
     keepsOrigins: ctx.setting('LEG_TAIL_PRUNE'),
   });
   const rerun: Rerun = (given, marks) =>

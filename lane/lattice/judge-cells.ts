@@ -30,15 +30,18 @@ interface Looked {
   soft: PixelImage;
 }
 
+/** Photographs are looked at in a softened copy, too. */
+export const isFlat = ({ image, soft }: Pick<Looked, 'image' | 'soft'>): boolean => soft.rgb === image.rgb;
+
 /** Only the model for single columns and rows can judge a chart larger than the other one's canvas. */
 export async function judgeCells(
   looked: Looked,
   whole: Lattice,
   isClose = false,
 ): Promise<JudgedCells | TooLarge | null> {
-  const { ctx, sessions, image, soft } = looked;
+  const { ctx, sessions, soft } = looked;
   const lattice = fitCanvas(soft, whole);
-  const isPhoto = soft.rgb !== image.rgb;
+  const isPhoto = !isFlat(looked);
   const features = lattice && (isPhoto ? buildPhotoFeatures : buildFeatures)(soft, lattice);
   const found = features && findMaskBox(await judgeMask(sessions, lattice, features, isPhoto));
   if (features && !found) return null;

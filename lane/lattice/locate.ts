@@ -20,7 +20,7 @@ import { checkLattice, type KnownLines, type LocateOptions } from './final-check
 import { axesOf, coverPicture, followClearAxis, rescueStrip } from './full-lattice.ts';
 import { exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
-import { type JudgedCells, judgeCells } from './judge-cells.ts';
+import { isFlat, type JudgedCells, judgeCells } from './judge-cells.ts';
 import { movedOntoLines } from './line-phase.ts';
 import { refitToLines } from './line-refit.ts';
 import { type AxisScan, scanAxis } from './scan.ts';
@@ -209,9 +209,6 @@ function likelyBox(
   const mayGrow = setting('LINE_EXT') && !setting('LINE_REFINE_OFF');
   return mayGrow ? extendOverLines(image, lattice, printedBox) : printedBox;
 }
-
-/** Photographs are looked at in a softened copy, too. */
-const isFlat = ({ image, soft }: View): boolean => soft.rgb === image.rgb;
 
 const phaseOf = ({ pitch, origin }: AxisCells): AxisLattice => [pitch, origin];
 

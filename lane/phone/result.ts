@@ -1,19 +1,12 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { ReadChart } from '../result.ts';
+import type { FoundChart, ReadChart } from '../result.ts';
 import type { LegendProfile } from './legend/types.ts';
 import type { LinesReport, RulerProfile, SelectorRow } from './reports.ts';
 
 /** Whoever merges answers of several versions tells them apart by this. */
 export const LANE_VERSION = 550;
 
-interface Settled {
-  ok: true;
-  cols: number;
-  rows: number;
-  originX: number;
-  originY: number;
-  pitchX: number;
-  pitchY: number;
+interface Settled extends FoundChart {
   /** Null for a code without a legible quantity. */
   legend: Record<string, number | null>;
   /** Reference colours by code. */
@@ -25,10 +18,7 @@ interface Settled {
   selector: readonly SelectorRow[];
   lines: LinesReport | null;
   laneVer: typeof LANE_VERSION;
-  imageW: number;
-  imageH: number;
   scale?: number;
-  ms: number;
 }
 
 /** Lattice and key of a chart, for a phone that reads the cells itself. Lengths are pixels of the working picture. */

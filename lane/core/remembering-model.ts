@@ -6,7 +6,7 @@ type Answer = Record<string, Float32Array>;
  * The same model for one chart, whose cells are looked at again and again: to find the lattice, to judge its edges and
  * rulers, and to read it. What was seen before is answered from memory.
  */
-export function remembering(model: ModelSession): ModelSession {
+export function rememberingModel(model: ModelSession): ModelSession {
   const known = new Map<number, Answer>();
   return {
     ...model,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { remembering } from './remembering.ts';
+import { rememberingModel } from './remembering-model.ts';
 import type { ModelSession } from './sessions.ts';
 
 test('a cell that was seen before is answered for without asking the model again', async () => {
@@ -10,7 +10,7 @@ test('a cell that was seen before is answered for without asking the model again
       return { twice: { data: data.map((value) => 2 * value), dims } };
     },
   };
-  const model = remembering(doubling);
+  const model = rememberingModel(doubling);
   const ask = async (...cells: number[]) => {
     const data = Float32Array.from(cells.flatMap((cell) => [cell, cell / 8]));
     return [...(await model.run({ img: { data, dims: [cells.length, 2] } })).twice.data];
