@@ -1,3 +1,4 @@
+import { twoDigits } from '../shell/time-text.ts';
 import type { BeadingGuide } from './types.ts';
 
 type Timer = BeadingGuide['timer'];
@@ -7,8 +8,7 @@ export const timerSeconds = ({ seconds, since, running }: Timer): number =>
 
 /** Minutes go on past 99, without hours. */
 export function formatTime(seconds: number): string {
-  const two = (value: number) => String(value).padStart(2, '0');
-  return `${two(Math.floor(seconds / 60))}:${two(seconds % 60)}`;
+  return `${twoDigits(Math.floor(seconds / 60))}:${twoDigits(seconds % 60)}`;
 }
 
 export function startTimer(timer: Timer): void {

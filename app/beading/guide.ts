@@ -19,7 +19,7 @@ import { change, closeGuideSheet, openGuideSheet, startSheets } from './sheets.t
 import { showSummary, startSummary } from './summary.ts';
 
 /** Opens the guide on the current pattern, with its beading as it was left. */
-export function openBeadingPage(placement: BeadingOptions = {}): void {
+function openBeadingPage(placement: BeadingOptions = {}): void {
   const pattern = getCurrentPixelData();
   if (!pattern?.cols) {
     myToast('请先生成拼豆画');

@@ -77,7 +77,7 @@ export function followStrokes(canvas: HTMLCanvasElement, taker: StrokeTaker): vo
 const isSame = (one: Cell, other: Cell): boolean => one[0] === other[0] && one[1] === other[1];
 
 /** The cells on the straight way from one cell to another, the first left out: a quick finger skips many. */
-export function cellsBetween([fromX, fromY]: Cell, [toX, toY]: Cell): Cell[] {
+function cellsBetween([fromX, fromY]: Cell, [toX, toY]: Cell): Cell[] {
   const steps = Math.max(Math.abs(toX - fromX), Math.abs(toY - fromY));
   return Array.from({ length: steps }, (_, step) => [
     Math.round(fromX + ((toX - fromX) * (step + 1)) / steps),

@@ -7,6 +7,7 @@ import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { createPace } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
+import { twoDigits } from '../shell/time-text.ts';
 import { drawingCard } from './card.ts';
 import { type DrawingMeta, type DrawingMode, isOfPhoto } from './meta.ts';
 import { restoreDrawing } from './restore.ts';
@@ -129,8 +130,7 @@ function cardOf({ drawing, status, figures, picture }: Card): TemplateResult {
 /** Month and day; phones tell the time in milliseconds or in seconds. */
 function monthAndDay(mtime: number | undefined): string {
   const date = new Date(mtime && mtime <= 1e12 ? mtime * 1000 : (mtime ?? Number.NaN));
-  const two = (value: number) => String(value).padStart(2, '0');
-  return Number.isNaN(date.getTime()) ? '' : `${two(date.getMonth() + 1)}-${two(date.getDate())}`;
+  return Number.isNaN(date.getTime()) ? '' : `${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`;
 }
 
 function showMyDrawingsPage(): void {

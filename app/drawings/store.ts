@@ -3,6 +3,7 @@ import { beadingRun } from '../canvas/beading-run.ts';
 import { listOf, maybe } from '../shell/lenient.ts';
 import { createPace } from '../shell/pace.ts';
 import { changeRecord, readRecord, readText, removeText } from '../shell/storage.ts';
+import { dayAndTime } from '../shell/time-text.ts';
 import { askFiles, USE_FILE_STORAGE } from './files.ts';
 import { type DrawingMeta, plainMeta, readMeta } from './meta.ts';
 
@@ -53,10 +54,7 @@ export function listDrawings(): SavedDrawing[] {
 function titleOf(name: string): string {
   const ts = drawingTs(name);
   if (!ts) return name.replace('.png', '');
-  const date = new Date(Number(ts));
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
-  return `${day} ${two(date.getHours())}:${two(date.getMinutes())}`;
+  return dayAndTime(new Date(Number(ts)));
 }
 
 const browserIndex = listOf(

@@ -12,7 +12,7 @@ import { fitPicture } from './fit.ts';
 import { resetControls } from './panels.ts';
 
 /** Shows the canvas full screen, also from a page that had put the editor away. */
-export function openFullscreen(): void {
+function openFullscreen(): void {
   openLayer('canvasSection');
   setBodyState('has-canvas', true);
   byId('uploadArea', HTMLElement).hidden = true;
@@ -37,7 +37,7 @@ function startView(): void {
 const BARS_ABOVE = ['auxTopbar', 'auxCfCtrl', 'calliLivePanel', 'fourColorPaletteBar'];
 
 /** Fits the picture into what the panels leave free. A pinch is forgotten, the pan stays. */
-export function fitCanvasToScreen(): void {
+function fitCanvasToScreen(): void {
   const canvas = patternCanvas();
   if (!inBodyState('perler-mode') || canvas.width === 0) return;
   const heightOf = (id: string) => byId(id, HTMLElement).offsetHeight;
@@ -63,7 +63,7 @@ export function fitCanvasToScreen(): void {
 }
 
 /** Places the canvas after a pinch or a shift. Corners that were set by hand outdo both. */
-export function applyTransform(): void {
+function applyTransform(): void {
   const { width, height } = patternCanvas();
   if (!width || !height || services.renderKeystoneWarp?.()) return;
   placeCanvas();

@@ -44,7 +44,7 @@ function scan(): void {
 let entering = false;
 
 /** The beading guide's way to the control page. */
-export async function projectBeading(): Promise<void> {
+async function projectBeading(): Promise<void> {
   if (!beadingRun.session) {
     myToast('图纸数据未就绪，请先在创作页生成并进入拼豆');
     return;
@@ -57,8 +57,7 @@ export async function projectBeading(): Promise<void> {
  * Lets a creative mode go on once a box is connected; where no code can be read it goes on without one. A second,
  * impatient press takes the first one's place.
  */
-export const connectProjector = (proceed: () => void): Promise<void> =>
-  connect({ isBeading: false, proceed });
+const connectProjector = (proceed: () => void): Promise<void> => connect({ isBeading: false, proceed });
 
 async function connect(asker: Waiting): Promise<void> {
   waiting = asker;

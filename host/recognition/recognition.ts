@@ -15,7 +15,7 @@ export interface Job {
   legend?: LegendWish | undefined;
 }
 
-export interface LegendWish {
+interface LegendWish {
   lattice: FittedLattice;
   box: LegendBox;
 }

@@ -23,7 +23,7 @@ const UID = 'zqlt_device_id';
 const PAGE_VERSION = 'zqlt_pgv';
 
 /** Draws the page as things stand: signed in or not, with the latest figures. */
-export function refreshMyPage(): void {
+function refreshMyPage(): void {
   const isUser = isLoggedIn();
   byId('myNickname', HTMLElement).textContent = nickname();
   render(isUser ? userFace(avatar()) : face(guestAvatar), byId('myAvatar', HTMLElement));

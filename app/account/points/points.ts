@@ -5,6 +5,7 @@ import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { listOf, maybe } from '../../shell/lenient.ts';
 import { services } from '../../shell/services.ts';
 import { changeRecord, readRecord } from '../../shell/storage.ts';
+import { dayAndTime } from '../../shell/time-text.ts';
 
 const POINTS = 'zqlt_points';
 const GIFT = 100;
@@ -50,18 +51,12 @@ export function openPoints(): void {
 
 const booking = ({ type, amount = 0, note, ts, balance }: PointsEntry) => html`
   <li class="row">
-    <div><b>${note}</b><span class="soft">${TYPES.get(type) ?? type} ｜ ${ts ? timeText(new Date(ts)) : ''}</span></div>
+    <div><b>${note}</b><span class="soft">${TYPES.get(type) ?? type} ｜ ${ts ? dayAndTime(new Date(ts)) : ''}</span></div>
     <div>
       <b class=${amount > 0 ? 'in' : ''}>${amount > 0 ? `+${amount}` : amount}</b>
       ${balance !== undefined ? html`<span class="soft">余额 ${balance}</span>` : ''}
     </div>
   </li>`;
-
-function timeText(time: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-');
-  return `${day} ${two(time.getHours())}:${two(time.getMinutes())}`;
-}
 
 const closePoints = (): void => closeLayer('ptcPage');
 

@@ -50,7 +50,7 @@ async function openInEditor(picture: FilterPicture, look: Look, prepare = () => 
 }
 
 /** Opens a saved drawing in the colours and parts that it had. */
-export async function reopenLook({ look, photo: kept, colours, picture }: SavedLook): Promise<void> {
+async function reopenLook({ look, photo: kept, colours, picture }: SavedLook): Promise<void> {
   const photo = kept && 'data' in kept ? kept : kept && readPixels(kept);
   const { width, height } = pictureSize(picture);
   const context = readableCanvas(width, height);

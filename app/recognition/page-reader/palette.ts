@@ -20,12 +20,6 @@ const byName = new Map(CHART_BEADS.map((bead) => [bead.name, bead]));
 export const chartBead = (name: string | null | undefined): ChartBead | undefined =>
   name ? byName.get(name) : undefined;
 
-export const rounded = ([red, green, blue]: Rgb): Rgb => [
-  Math.round(red),
-  Math.round(green),
-  Math.round(blue),
-];
-
 export const apart = (one: Rgb, other: Rgb): number =>
   Math.hypot(one[0] - other[0], one[1] - other[1], one[2] - other[2]);
 

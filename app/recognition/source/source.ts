@@ -15,7 +15,7 @@ import { openShareLink } from '../share-link/share-link.ts';
 const card = (source: string) => document.querySelector<HTMLElement>(`#bpSrcPage [data-source=${source}]`);
 
 /** Offers the ways to bring in a bead chart. */
-export function openChartSource({ afterFailure } = { afterFailure: false }): void {
+function openChartSource({ afterFailure } = { afterFailure: false }): void {
   byId('bpSrcPhotoTip', HTMLElement).hidden = !afterFailure;
   byId('bpSrcAutoSub', HTMLElement).textContent = readsOnDevice() ? '本机 AI 读格+色号' : '云端 AI 读格+色号';
   openLayer('bpSrcPage');
