@@ -53,7 +53,7 @@ export const buildFeaturesInRow = (
     { columns: canvasColumns || GC, rows: canvasRows || GR },
   );
 
-export const recognizeCellsInRow = (
+export async function recognizeCellsInRow(
   ctx: EngineContext,
   cell: ModelSession,
   cells: readonly CellPatch[],
@@ -66,11 +66,12 @@ export const recognizeCellsInRow = (
   cropLarge?: ((index: number) => CellPatch) | null,
   cellFont?: ModelSession | null,
   fontAnchor?: ReadonlySet<string> | null,
-) =>
-  recognizeCells(
+) {
+  const models = { cell, cell2: cell2 ?? null, cellHi: cellHi ?? null, cellFont: cellFont ?? null };
+  const { logits, watermarkBlanks, bySpecialist, disagreement, ...read } = await recognizeCells(
     ctx,
     cells,
-    { cell, cell2: cell2 ?? null, cellHi: cellHi ?? null, cellFont: cellFont ?? null },
+    models,
     {
       cols,
       pitch,
@@ -80,6 +81,19 @@ export const recognizeCellsInRow = (
       ...(cropLarge && { cropLarge }),
     },
   );
+  return {
+    ...read,
+    logitStore: logits && {
+      L: logits.letters,
+      N: logits.numbers,
+      K: logits.lengths,
+      B: logits.emptiness,
+    },
+    wmBlanks: watermarkBlanks,
+    routed2: bySpecialist,
+    routeRate: disagreement,
+  };
+}
 
 export const calibRowsInRow = (
   ctx: EngineContext,

@@ -26,12 +26,12 @@ function verdict(
   { isSizeDoubted = false, isPhoto = 'beyond the photo' in counts } = {},
 ) {
   const kinds = Object.entries(counts).flatMap(([kind, count]) => Array<Kind>(count).fill(kind as Kind));
-  const logitStore = createLogits(kinds.length);
+  const logits = createLogits(kinds.length);
   for (const [i, kind] of kinds.entries()) {
     const margin = { guessed: 0.2, 'looks a little like a code': 1.2 }[kind as string] ?? 5;
-    logitStore.L[i * 16] = margin;
-    logitStore.N[i * 100] = margin;
-    logitStore.B[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
+    logits.letters[i * 16] = margin;
+    logits.numbers[i * 100] = margin;
+    logits.emptiness[i] = kind === 'crossed out' || kind === 'taken for empty' ? 0.95 : 0;
   }
   const codes: Partial<Record<Kind, string>> = {
     read: 'A1',
@@ -56,7 +56,7 @@ function verdict(
     h: 1,
     at: (x: number, y: number) => [x, y],
   };
-  const grids = { cells, colours: cells.map(cellMedian), loc, logits: logitStore, isSizeDoubted };
+  const grids = { cells, colours: cells.map(cellMedian), loc, logits, isSizeDoubted };
   const run = { grid: grids, picture: { taken: taken || null } } as unknown as RecognitionRun;
   return judge({ answer, run });
 }

@@ -96,12 +96,12 @@ export function judge({ answer, run }: { answer: RecognitionResult; run: Recogni
 }
 
 const isClearlyRead = ({ grid: { logits } }: RecognitionRun, codes: CellCodes): boolean => {
-  const margins = codes.flatMap((code, i) => (code && logits ? [readMargin(logits.L, logits.N, i)] : []));
+  const margins = codes.flatMap((code, i) => (code && logits ? [readMargin(logits, i)] : []));
   return !margins.length || median(margins) >= MIN_TYPICAL_MARGIN;
 };
 
 const isGuess = ({ grid: { logits } }: RecognitionRun, cell: number): boolean =>
-  logits !== null && readMargin(logits.L, logits.N, cell) < MIN_MARGIN;
+  logits !== null && readMargin(logits, cell) < MIN_MARGIN;
 
 /** Whether a cell of a photographed chart lies beyond the photo's edge: nobody can know what is in it. */
 function isCutOff({ grid: { loc }, picture: { taken } }: RecognitionRun, cell: number): boolean {
@@ -120,7 +120,7 @@ function unreadCells(run: RecognitionRun, grid: CellCodes): number[] {
   // Where codes stand in the middle of their cells, those with nothing there have none.
   const areInMiddle = !run.picture.taken && !run.grid.loc.codeDrift;
   const isBare = (i: number) =>
-    (logits?.B[i] ?? 0) >= SURELY_EMPTY || (areInMiddle && markIn(cells[i]) < FAINT);
+    (logits?.emptiness[i] ?? 0) >= SURELY_EMPTY || (areInMiddle && markIn(cells[i]) < FAINT);
   const bare = new Set(onGround.filter(isBare));
   if (run.picture.taken) {
     // What shows where nothing is printed: a screen's own dots, or a camera's noise.

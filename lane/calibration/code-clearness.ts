@@ -62,7 +62,5 @@ export async function sampleCodes(
 
 export async function readingLeads(model: ModelSession, cells: readonly CellPatch[]): Promise<number[]> {
   const scores = await scoreAlike(model, cells);
-  return cells.map((_, i) =>
-    (blankProbability(scores, i) ?? 0) < 0.5 ? readMargin(scores.letter, scores.num, i) : 0,
-  );
+  return cells.map((_, i) => ((blankProbability(scores, i) ?? 0) < 0.5 ? readMargin(scores, i) : 0));
 }

@@ -115,5 +115,5 @@ export async function scoreAlike(
 function isSure(scores: CellScores, cell: number): boolean {
   const blank = blankProbability(scores, cell) ?? 0;
   if (blank >= 0.5) return blank >= SURE;
-  return Math.min(readProbability(scores.letter, scores.num, cell), 1 - blank) >= SURE;
+  return Math.min(readProbability(scores, cell), 1 - blank) >= SURE;
 }

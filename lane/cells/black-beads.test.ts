@@ -32,7 +32,7 @@ test.each([
   const logits = createLogits(cells.length);
   nameBlackBeads({ cells, colours: cells.map(cellMedian), codes, logits }, paper);
   expect(codes).toEqual([code, code, 'F5', ...empty.map(() => null)]);
-  expect(readMargin(logits.L, logits.N, 0) > 8).toBe(code !== null);
+  expect(readMargin(logits, 0) > 8).toBe(code !== null);
 });
 
 test('beside the grid a black page is no bead', () => {

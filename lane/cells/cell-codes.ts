@@ -22,7 +22,7 @@ export interface BlankedCell {
 export interface CellRead {
   readonly cells: readonly CellPatch[];
   /** Columns of the lattice; without them no cell has a place, and passes that ask for it do nothing. */
-  readonly gcols: number | undefined;
+  readonly cols: number | undefined;
   /** The colour of each cell. */
   readonly medians: readonly ReturnType<typeof cellMedian>[];
   /** The cells that the model reads. */

@@ -9,10 +9,10 @@ import { cellMedian } from './patch.ts';
 import { emptyCell } from './testing.ts';
 
 /** A finished read of runs of equal cells: code, colour, how many. */
-function readOf(gcols: number, ...runs: [string | null, Rgb, number][]): CellRead {
+function readOf(cols: number, ...runs: [string | null, Rgb, number][]): CellRead {
   const cells = runs.flatMap(([, colour, count]) => Array(count).fill(emptyCell(colour)));
   const codes: CellCodes = runs.flatMap(([code, , count]) => Array(count).fill(code));
-  return { cells, gcols, medians: cells.map(cellMedian), readList: [], codes, logits: null, blanked: [] };
+  return { cells, cols, medians: cells.map(cellMedian), readList: [], codes, logits: null, blanked: [] };
 }
 
 test.each([

@@ -9,18 +9,18 @@ import { CELL, middleColour } from './patch.ts';
 
 const PAPER: Rgb = [245, 245, 245];
 
-const inFirstRowOrColumn = (i: number, gcols: number): boolean => i < gcols || i % gcols === 0;
+const inFirstRowOrColumn = (i: number, cols: number): boolean => i < cols || i % cols === 0;
 
 /** Gives light beads that the model took for paper their code back, where many beads of that code look the same. */
 export function rescueBlanks({ setting }: EngineContext, read: CellRead): void {
-  const { gcols, medians, codes, blanked } = read;
-  if (!blanked.length || !gcols) return;
+  const { cols, medians, codes, blanked } = read;
+  if (!blanked.length || !cols) return;
   const buckets = bucketsOf(codes, medians);
   const paper = paperColour(read);
   for (const { i, p, code } of blanked) {
     const bucket = buckets.get(codeKey(code));
     if (p >= setting('BLANK_RESCUE_P') || !bucket || bucket.cells.length < 60) continue;
-    if (inFirstRowOrColumn(i, gcols)) continue;
+    if (inFirstRowOrColumn(i, cols)) continue;
     if (colourDistance(medians[i], bucket.colour) > 15 || colourDistance(medians[i], paper) < 10) continue;
     codes[i] = code;
   }
@@ -56,7 +56,7 @@ export function recodeByColour({ codes, medians }: CellRead): void {
 }
 
 /** Empties cells of the background that were read as a handful of different codes of one colour. */
-export function purgeNoise({ codes, medians, gcols, logits }: CellRead): void {
+export function purgeNoise({ codes, medians, cols, logits }: CellRead): void {
   const buckets = [...bucketsOf(codes, medians).values()];
   const families: { centre: Rgb; members: Bucket[] }[] = [];
   for (const bucket of buckets) {
@@ -72,8 +72,8 @@ export function purgeNoise({ codes, medians, gcols, logits }: CellRead): void {
     if (members.length < 2 || isBead(centre)) continue;
     for (const i of members.flatMap(({ cells }) => cells)) {
       if (colourDistance(medians[i], centre) > 10) continue;
-      const atEdge = gcols !== undefined && inFirstRowOrColumn(i, gcols);
-      if (atEdge || !logits || logits.B[i] >= 0.05) codes[i] = null;
+      const atEdge = cols !== undefined && inFirstRowOrColumn(i, cols);
+      if (atEdge || !logits || logits.emptiness[i] >= 0.05) codes[i] = null;
     }
   }
 }
@@ -86,17 +86,17 @@ const DOUBT = 2;
  * doubtful ones: uneven light changes the colour of real beads at the edges of a photograph as much. Answers how many.
  */
 export function purgeEdges({ setting }: EngineContext, read: CellRead): number {
-  const { cells, codes, gcols, logits } = read;
-  if (!gcols) return 0;
+  const { cells, codes, cols, logits } = read;
+  if (!cols) return 0;
   let cleared = 0;
   const cores = cells.map(coreColour);
   const buckets = bucketsOf(codes, cores);
-  const lastRow = cells.length - gcols;
+  const lastRow = cells.length - cols;
   for (const [i, code] of codes.entries()) {
-    const inner = !inFirstRowOrColumn(i, gcols) && i < lastRow && (i + 1) % gcols !== 0;
+    const inner = !inFirstRowOrColumn(i, cols) && i < lastRow && (i + 1) % cols !== 0;
     const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
     if (!bucket || bucket.cells.length < 30) continue;
-    if (logits && readMargin(logits.L, logits.N, i) >= DOUBT) continue;
+    if (logits && readMargin(logits, i) >= DOUBT) continue;
     if (colourDistance(cores[i], bucket.colour) < setting('EDGE_PURGE_DE')) continue;
     codes[i] = null;
     cleared++;

@@ -6,7 +6,14 @@ import { sum, upperMedian } from '../math/numeric.ts';
 import { cellsByCode, groupByColour } from './buckets.ts';
 import type { CellRead } from './cell-codes.ts';
 import { leadOver, MIN_LOG, meanScores, raise, readMargin } from './logits.ts';
-import { BEADS, bestClass, LETTER_CLASSES, NUMBER_CLASSES } from './model.ts';
+import {
+  BEADS,
+  type CodeClasses,
+  type CodeScores,
+  classesOf,
+  LETTER_CLASSES,
+  NUMBER_CLASSES,
+} from './model.ts';
 
 /** Cells whose colours differ by less are taken for one bead. */
 const SAME_COLOUR = 6;
@@ -32,18 +39,12 @@ const RULED_OUT = 2 * MIN_LOG + 1;
 
 const LABS = BEADS.map(({ letter, number, colour }) => ({ letter, number, lab: gateLab(...colour) }));
 
-interface PrintedCode {
-  letter: number;
-  number: number;
-}
-
 const BEAD_OF = new Map(LABS.map((bead) => [bead.letter * NUMBER_CLASSES + bead.number, bead]));
-const beadOf = ({ letter, number }: PrintedCode) => BEAD_OF.get(letter * NUMBER_CLASSES + number);
+const beadOf = ({ letter, number }: CodeClasses) => BEAD_OF.get(letter * NUMBER_CLASSES + number);
 
-interface Party {
+/** Cells of one bead, and what their print says on average. */
+interface Party extends CodeScores {
   cells: number[];
-  letters: Float32Array;
-  numbers: Float32Array;
   /** Null where print and gaps leave too little of its cells to see the bead's colour. */
   lab: Lab | null;
 }
@@ -55,15 +56,14 @@ interface Party {
  */
 export function voteByColour({ cells: patches, codes, medians, logits }: CellRead): void {
   if (!logits) return;
-  const { L, N } = logits;
   const read = [...codes.keys()].filter((i) => codes[i] !== null);
   const partyOf = (cells: number[], colour: Rgb): Party => ({
     cells,
-    letters: meanScores(L, LETTER_CLASSES, cells),
-    numbers: meanScores(N, NUMBER_CLASSES, cells),
+    letters: meanScores(logits.letters, LETTER_CLASSES, cells),
+    numbers: meanScores(logits.numbers, NUMBER_CLASSES, cells),
     lab: cells.some((i) => showsColour(patches[i], medians[i])) ? gateLab(...colour) : null,
   });
-  const isSure = (i: number) => readMargin(L, N, i) >= SURE_LEAD;
+  const isSure = (i: number) => readMargin(logits, i) >= SURE_LEAD;
   const parties = groupByColour(read, medians, SAME_COLOUR).flatMap(({ cells, mean }) => {
     const sure = [...cellsByCode(codes, cells.filter(isSure)).values()].map(({ length }) => length);
     const isMixed = Math.max(0, ...sure) < (1 - MIXED) * sum(sure);
@@ -74,18 +74,18 @@ export function voteByColour({ cells: patches, codes, medians, logits }: CellRea
   for (const party of parties) {
     // What is printed beside the chart reads as one code or another, and would be given that of its paper's colour.
     const colour = usual === EXACT && !isClear(party) ? NEARLY_EXACT : usual;
-    const { letter, number, lead } = elect(party, colour);
+    const elected = elect(party, colour);
     const { cells, letters, numbers } = party;
-    raise(letters, letter, lead);
-    raise(numbers, number, lead);
-    const agreed = readMargin(letters, numbers, 0);
+    raise(letters, elected.letter, elected.lead);
+    raise(numbers, elected.number, elected.lead);
+    const agreed = readMargin(party, 0);
     for (const i of cells) {
-      const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
-      const isKept = against >= SURE_LEAD && !isRefuted(party, printedIn(L, N, i), colour);
-      if (isKept || (against === 0 && readMargin(L, N, i) >= agreed)) continue;
-      L.set(letters, i * LETTER_CLASSES);
-      N.set(numbers, i * NUMBER_CLASSES);
-      if (against > 0) codes[i] = printedCode(letter, number, false);
+      const against = leadOver(logits, i, elected);
+      const isKept = against >= SURE_LEAD && !isRefuted(party, classesOf(logits, i), colour);
+      if (isKept || (against === 0 && readMargin(logits, i) >= agreed)) continue;
+      logits.letters.set(letters, i * LETTER_CLASSES);
+      logits.numbers.set(numbers, i * NUMBER_CLASSES);
+      if (against > 0) codes[i] = printedCode(elected.letter, elected.number, false);
     }
   }
 }
@@ -127,7 +127,7 @@ function weighColour(parties: readonly Party[]): ColourWeight {
 }
 
 /** What a party's colour says against a bead. */
-function objection({ lab }: Party, code: PrintedCode, { tolerance, most, farOff }: ColourWeight): number {
+function objection({ lab }: Party, code: CodeClasses, { tolerance, most, farOff }: ColourWeight): number {
   if (!lab) return 0;
   const bead = beadOf(code);
   const apart = bead ? colourDistance(bead.lab, lab) / tolerance : most;
@@ -135,21 +135,15 @@ function objection({ lab }: Party, code: PrintedCode, { tolerance, most, farOff 
 }
 
 /** Whether a code can't be meant, however clearly it was read. */
-const isRefuted = (party: Party, code: PrintedCode, colour: ColourWeight): boolean =>
+const isRefuted = (party: Party, code: CodeClasses, colour: ColourWeight): boolean =>
   objection(party, code, colour) > SURE_LEAD;
 
-const isClear = ({ letters, numbers }: Party): boolean => {
-  const { letter, number } = printedIn(letters, numbers, 0);
-  return letters[letter] + numbers[number] > CLEAREST;
-};
+function isClear(party: Party): boolean {
+  const { letter, number } = classesOf(party, 0);
+  return party.letters[letter] + party.numbers[number] > CLEAREST;
+}
 
-/** What print alone says, also where no bead has that code. */
-const printedIn = (letters: Float32Array, numbers: Float32Array, cell: number): PrintedCode => ({
-  letter: bestClass(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
-  number: bestClass(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
-});
-
-interface Winner extends PrintedCode {
+interface Winner extends CodeClasses {
   /** By how much it beats the next best bead. */
   lead: number;
 }
@@ -157,8 +151,8 @@ interface Winner extends PrintedCode {
 /** The bead that print and colour together make most probable. */
 function elect(party: Party, colour: ColourWeight): Winner {
   const { letters, numbers } = party;
-  const printed = printedIn(letters, numbers, 0);
-  const scoreOf = (code: PrintedCode) =>
+  const printed = classesOf(party, 0);
+  const scoreOf = (code: CodeClasses) =>
     letters[code.letter] + numbers[code.number] - objection(party, code, colour);
   let [best, top] = [printed, scoreOf(printed)];
   let second = Number.NEGATIVE_INFINITY;

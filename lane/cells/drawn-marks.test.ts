@@ -29,7 +29,7 @@ test.each([
 ])('whether %s in many cells is none of theirs', (_, isMark, isEmptied) => {
   const cells = Array.from({ length: 12 }, (_, i) => drawn(isMark, i % 2));
   const codes = cells.map(() => 'C1');
-  const read = { cells, codes, medians: cells.map(cellMedian), logits: null, gcols: 4 };
+  const read = { cells, codes, medians: cells.map(cellMedian), logits: null, cols: 4 };
   emptyMarked({ ...read, readList: [], blanked: [] });
   expect(codes.every((code) => code === null)).toBe(isEmptied);
 });
@@ -37,7 +37,7 @@ test.each([
 test('a code that wide cells squeeze until it looks round is no mark', () => {
   const cells = Array.from({ length: 12 }, () => drawn(isRing));
   const codes = cells.map(() => 'B8');
-  const read = { cells, codes, medians: cells.map(cellMedian), logits: null, gcols: 4 };
+  const read = { cells, codes, medians: cells.map(cellMedian), logits: null, cols: 4 };
   emptyMarked({ ...read, readList: [], blanked: [] }, 1.5);
   expect(codes).toEqual(cells.map(() => 'B8'));
 });

@@ -41,7 +41,7 @@ export function emptyMarked({ cells, medians, codes, logits }: CellRead, squeeze
   if (groupByColour(marked, medians, SAME_COLOUR).length > GROUNDS) return;
   for (const i of marked) {
     codes[i] = null;
-    if (logits) logits.B[i] = 1;
+    if (logits) logits.emptiness[i] = 1;
   }
 }
 

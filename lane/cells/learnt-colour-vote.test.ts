@@ -140,10 +140,10 @@ test.each([
   const cells = shown.map((code, i) => inkedCell(i, beads[code]));
   const model = readingModel((i) => ({ code: shown[i].replace('F19', 'F25'), margin }));
   const read = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
-  const { codes, logitStore: logits, colours: medians, asPrinted } = read;
+  const { codes, logits, colours: medians, asPrinted } = read;
   if (!asPrinted) throw new Error('Photographs keep what was printed.');
   const entries = named.map((code) => ({ code, colour: beads[code] ?? null, quantity: 8 }));
   const expected = expectedBy({ named: entries, unnamed: [] });
-  await voteByMeanLooks(model, { codes, logits, medians, gcols: 8 }, asPrinted, expected);
+  await voteByMeanLooks(model, { codes, logits, medians, cols: 8 }, asPrinted, expected);
   expect(codes).toEqual(shown.map((code) => (code === 'F19' ? last : code)));
 });

@@ -34,7 +34,7 @@ const GUESSED = 1;
 /** The mean look of many cells may rule a code out, as a logarithm, where no single one can. */
 const RULED_OUT = -12;
 
-type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'gcols'>;
+type ColourRead = Pick<CellRead, 'codes' | 'medians' | 'logits' | 'cols'>;
 
 /**
  * Does what `voteByColour` does where colours aren't the palette's: on photographs and in small cells. A screen's own dots
@@ -67,22 +67,22 @@ export interface AsPrinted extends CellLogits {
 export async function voteByMeanLooks(
   model: ModelSession,
   cellRead: ColourRead,
-  { prints, L, N }: AsPrinted,
+  { prints, letters, numbers }: AsPrinted,
   expected: Expected,
 ): Promise<void> {
   const { logits } = cellRead;
   const { groups } = groupAlike(cellRead);
   if (!logits || !groups.length) return;
-  logits.L.set(L);
-  logits.N.set(N);
+  logits.letters.set(letters);
+  logits.numbers.set(numbers);
   const cells = groups.map((group) => group.cells);
-  const looks = meanLooks(cells, prints, cellRead.gcols ?? prints.length);
-  const { letter, num } = await scoreCells(model, looks, CELL);
+  const looks = meanLooks(cells, prints, cellRead.cols ?? prints.length);
+  const seen = await scoreCells(model, looks, CELL);
   const partyOf = partiesIn(cellRead, logits);
   const parties = groups.map((group, look) => ({
     ...partyOf(group),
-    letters: meanScores(letter, LETTER_CLASSES, [look], RULED_OUT),
-    numbers: meanScores(num, NUMBER_CLASSES, [look], RULED_OUT),
+    letters: meanScores(seen.letters, LETTER_CLASSES, [look], RULED_OUT),
+    numbers: meanScores(seen.numbers, NUMBER_CLASSES, [look], RULED_OUT),
   }));
   followChart(cellRead, logits, learnChart(parties, expected));
 }
@@ -105,7 +105,7 @@ function groupAlike({ codes, medians }: ColourRead): { groups: ColourGroup[]; ca
 /** Gives cells in doubt the bead that their own print and colour make most probable on such a chart. */
 function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): void {
   const { codes, medians } = cellRead;
-  const { L, N, B } = logits;
+  const { letters, numbers, emptiness } = logits;
   const partyOf = partiesIn(cellRead, logits);
   const likePaper = paperLikeness(cellRead);
   const empty = codes.filter((code) => code === null).length;
@@ -113,36 +113,35 @@ function followChart(cellRead: ColourRead, logits: CellLogits, chart: Chart): vo
   for (const [i, code] of codes.entries()) {
     const isEmptied = code === null;
     // Of cells that weren't looked at nothing is known.
-    if (isEmptied ? B[i] === 0 : readMargin(L, N, i) >= SURE_LEAD) continue;
-    const { letter, number, lead, score } = elect(partyOf({ cells: [i], mean: medians[i] }), chart);
-    const printed = score - Math.log(B[i] * oddsOfEmpty * likePaper(medians[i]) + NEVER);
+    if (isEmptied ? emptiness[i] === 0 : readMargin(logits, i) >= SURE_LEAD) continue;
+    const bead = elect(partyOf({ cells: [i], mean: medians[i] }), chart);
+    const printed = bead.score - Math.log(emptiness[i] * oddsOfEmpty * likePaper(medians[i]) + NEVER);
     if (printed < (isEmptied ? DOUBTED : UNLIKELY)) {
       codes[i] = null;
-      B[i] = Math.max(B[i], 1 / (1 + Math.exp(printed)));
+      emptiness[i] = Math.max(emptiness[i], 1 / (1 + Math.exp(printed)));
       continue;
     }
-    const against = leadOver(L, LETTER_CLASSES, i, letter) + leadOver(N, NUMBER_CLASSES, i, number);
-    if (against >= SURE_LEAD) continue;
+    if (leadOver(logits, i, bead) >= SURE_LEAD) continue;
     // It's no surer which code a cell holds than that it holds any.
-    const sure = Math.min(lead, Math.max(GUESSED, printed - DOUBTED));
-    raise(L.subarray(i * LETTER_CLASSES, (i + 1) * LETTER_CLASSES), letter, sure);
-    raise(N.subarray(i * NUMBER_CLASSES, (i + 1) * NUMBER_CLASSES), number, sure);
-    const elected = printedCode(letter, number, false);
+    const sure = Math.min(bead.lead, Math.max(GUESSED, printed - DOUBTED));
+    raise(letters.subarray(i * LETTER_CLASSES, (i + 1) * LETTER_CLASSES), bead.letter, sure);
+    raise(numbers.subarray(i * NUMBER_CLASSES, (i + 1) * NUMBER_CLASSES), bead.number, sure);
+    const elected = printedCode(bead.letter, bead.number, false);
     if (isEmptied || codeKey(code) !== elected) codes[i] = elected;
   }
 }
 
 /** Takes cells of one colour together. */
-function partiesIn({ codes, gcols = codes.length }: ColourRead, { L, N }: CellLogits) {
-  const rows = Math.ceil(codes.length / gcols);
+function partiesIn({ codes, cols = codes.length }: ColourRead, { letters, numbers }: CellLogits) {
+  const rows = Math.ceil(codes.length / cols);
   return ({ cells, mean }: ColourGroup): Party => ({
     size: cells.length,
-    letters: meanScores(L, LETTER_CLASSES, cells),
-    numbers: meanScores(N, NUMBER_CLASSES, cells),
+    letters: meanScores(letters, LETTER_CLASSES, cells),
+    numbers: meanScores(numbers, NUMBER_CLASSES, cells),
     seen: {
       colour: mean,
-      across: meanOf(cells, (i) => ((i % gcols) + 0.5) / gcols - 0.5),
-      down: meanOf(cells, (i) => (Math.floor(i / gcols) + 0.5) / rows - 0.5),
+      across: meanOf(cells, (i) => ((i % cols) + 0.5) / cols - 0.5),
+      down: meanOf(cells, (i) => (Math.floor(i / cols) + 0.5) / rows - 0.5),
     },
   });
 }

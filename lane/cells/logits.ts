@@ -1,39 +1,35 @@
 import {
   bestClass,
   type CellScores,
-  copyClasses,
-  LENGTH_CLASSES,
+  type CodeClasses,
+  type CodeScores,
+  classesOf,
+  copyPrintScores,
+  createPrintScores,
   LETTER_CLASSES,
   NUMBER_CLASSES,
+  type PrintScores,
 } from './model.ts';
 
 /** The model's scores for every cell of a chart, kept so that a cell can be decoded again without the model. */
-export interface CellLogits {
-  /** Per cell a score for each letter. */
-  L: Float32Array;
-  /** Per cell a score for each number. */
-  N: Float32Array;
-  /** Per cell a score for one digit and for two. */
-  K: Float32Array;
-  /** Per cell the probability that it is empty. */
-  B: Float32Array;
+export interface CellLogits extends PrintScores {
+  /** How probably each cell is empty. */
+  emptiness: Float32Array;
 }
 
 export const createLogits = (cells: number): CellLogits => ({
-  L: new Float32Array(cells * LETTER_CLASSES),
-  N: new Float32Array(cells * NUMBER_CLASSES),
-  K: new Float32Array(cells * LENGTH_CLASSES),
-  B: new Float32Array(cells),
+  ...createPrintScores(cells),
+  emptiness: new Float32Array(cells),
 });
 
-export const copyOf = ({ L, N, K, B }: CellLogits): CellLogits => ({
-  L: L.slice(),
-  N: N.slice(),
-  K: K.slice(),
-  B: B.slice(),
+export const copyOf = ({ letters, numbers, lengths, emptiness }: CellLogits): CellLogits => ({
+  letters: letters.slice(),
+  numbers: numbers.slice(),
+  lengths: lengths.slice(),
+  emptiness: emptiness.slice(),
 });
 
-/** Stores what a batch says about its entry `from` as cell `to`; a model that doesn't judge blanks leaves `B` alone. */
+/** Stores what a batch says about its entry `from` as cell `to`; a model that doesn't judge blanks leaves `emptiness` alone. */
 export function storeScores(
   logits: CellLogits,
   to: number,
@@ -41,24 +37,25 @@ export function storeScores(
   from: number,
   blank: number | null,
 ): void {
-  copyClasses(scores.letter, from, logits.L, to, LETTER_CLASSES);
-  copyClasses(scores.num, from, logits.N, to, NUMBER_CLASSES);
-  copyClasses(scores.len, from, logits.K, to, LENGTH_CLASSES);
-  if (blank !== null) logits.B[to] = blank;
+  copyPrintScores(scores, from, logits, to);
+  if (blank !== null) logits.emptiness[to] = blank;
 }
 
 /** As far as a letter and a number lead that are printed large and clear. */
 const SURE = 12;
 
 /** Stores what is known of a cell without the model. */
-export function storeKnown({ L, N, B }: CellLogits, cell: number, letter: number, number: number): void {
-  L.fill(0, cell * LETTER_CLASSES, (cell + 1) * LETTER_CLASSES)[cell * LETTER_CLASSES + letter] = SURE;
-  N.fill(0, cell * NUMBER_CLASSES, (cell + 1) * NUMBER_CLASSES)[cell * NUMBER_CLASSES + number] = SURE;
-  B[cell] = 0;
+export function storeKnown(logits: CellLogits, cell: number, letter: number, number: number): void {
+  const store = (scores: Float32Array, classes: number, known: number) => {
+    scores.fill(0, cell * classes, (cell + 1) * classes)[cell * classes + known] = SURE;
+  };
+  store(logits.letters, LETTER_CLASSES, letter);
+  store(logits.numbers, NUMBER_CLASSES, number);
+  logits.emptiness[cell] = 0;
 }
 
 /** How far the best class leads, for the letter or the number, whichever is less sure. */
-export function readMargin(letters: Float32Array, numbers: Float32Array, cell: number): number {
+export function readMargin({ letters, numbers }: CodeScores, cell: number): number {
   return Math.min(
     lead(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
     lead(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
@@ -81,7 +78,7 @@ export function topProbability(scores: Float32Array, start: number, classes: num
 }
 
 /** How probable the best letter or number is, whichever is less so. */
-export const readProbability = (letters: Float32Array, numbers: Float32Array, cell: number): number =>
+export const readProbability = ({ letters, numbers }: CodeScores, cell: number): number =>
   Math.min(
     topProbability(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
     topProbability(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
@@ -91,10 +88,8 @@ export const readProbability = (letters: Float32Array, numbers: Float32Array, ce
 export function pickCells(logits: CellLogits, cells: readonly number[]): CellLogits {
   const picked = createLogits(cells.length);
   for (const [to, from] of cells.entries()) {
-    copyClasses(logits.L, from, picked.L, to, LETTER_CLASSES);
-    copyClasses(logits.N, from, picked.N, to, NUMBER_CLASSES);
-    copyClasses(logits.K, from, picked.K, to, LENGTH_CLASSES);
-    picked.B[to] = logits.B[from];
+    copyPrintScores(logits, from, picked, to);
+    picked.emptiness[to] = logits.emptiness[from];
   }
   return picked;
 }
@@ -109,9 +104,17 @@ export function raise(scores: Float32Array, winner: number, lead: number): void 
   scores[winner] = Math.max(scores[winner], next + lead);
 }
 
-/** By how much a cell prefers its own best class to another. */
-export const leadOver = (scores: Float32Array, classes: number, cell: number, other: number): number =>
-  scores[cell * classes + bestClass(scores, cell * classes, classes)] - scores[cell * classes + other];
+/** By how much a cell prefers what it reads as to another code. */
+export function leadOver(scores: CodeScores, cell: number, other: CodeClasses): number {
+  const { letters, numbers } = scores;
+  const { letter, number } = classesOf(scores, cell);
+  const [first, last] = [cell * LETTER_CLASSES, cell * NUMBER_CLASSES];
+  return (
+    letters[first + letter] -
+    letters[first + other.letter] +
+    (numbers[last + number] - numbers[last + other.number])
+  );
+}
 
 /** How probable each class is to the cells on average, as a logarithm. */
 export function meanScores(

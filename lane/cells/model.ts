@@ -18,12 +18,20 @@ export const BEADS = PALETTES.mard.flatMap(({ name, hex }) => {
   return letter < 0 || Number.isNaN(number) ? [] : [{ letter, number, colour: hexToRgb(hex) }];
 });
 
-/** What a cell model says about a batch of cells: raw scores per class, cell after cell. */
-export interface CellScores {
-  letter: Float32Array;
-  num: Float32Array;
-  /** Whether a number is printed with one digit or two. */
-  len: Float32Array;
+/** How well print says each letter and each number: raw scores per class, cell after cell. */
+export interface CodeScores {
+  letters: Float32Array;
+  numbers: Float32Array;
+}
+
+/** How well it says a code in the form in which it is printed. */
+export interface PrintScores extends CodeScores {
+  /** Whether a number has one digit or two. */
+  lengths: Float32Array;
+}
+
+/** What a cell model says about a batch of cells. */
+export interface CellScores extends PrintScores {
   /** Whether a cell holds a bead or nothing; null from a model that doesn't judge that. */
   blank: Float32Array | null;
 }
@@ -36,7 +44,7 @@ export async function scoreCells(
 ): Promise<CellScores> {
   const { patches: different, places } = distinctPatches(patches);
   const { letter, num, len, blank } = await model.run({ img: toPlanes(different, size) });
-  const scores = { letter: letter.data, num: num.data, len: len.data, blank: blank?.data ?? null };
+  const scores = { letters: letter.data, numbers: num.data, lengths: len.data, blank: blank?.data ?? null };
   if (different.length === patches.length) return scores;
   const each = createScores(patches.length, blank !== undefined);
   for (const [i, place] of places.entries()) copyScores(scores, place, each, i);
@@ -61,23 +69,31 @@ export async function* scoreInBatches(
   }
 }
 
+export const createPrintScores = (cells: number): PrintScores => ({
+  letters: new Float32Array(cells * LETTER_CLASSES),
+  numbers: new Float32Array(cells * NUMBER_CLASSES),
+  lengths: new Float32Array(cells * LENGTH_CLASSES),
+});
+
 export const createScores = (cells: number, judgesBlanks: boolean): CellScores => ({
-  letter: new Float32Array(cells * LETTER_CLASSES),
-  num: new Float32Array(cells * NUMBER_CLASSES),
-  len: new Float32Array(cells * LENGTH_CLASSES),
+  ...createPrintScores(cells),
   blank: judgesBlanks ? new Float32Array(cells * 2) : null,
 });
 
 /** Copies what is said of a cell to the place of another. */
 export function copyScores(from: CellScores, cell: number, to: CellScores, place: number): void {
-  copyClasses(from.letter, cell, to.letter, place, LETTER_CLASSES);
-  copyClasses(from.num, cell, to.num, place, NUMBER_CLASSES);
-  copyClasses(from.len, cell, to.len, place, LENGTH_CLASSES);
+  copyPrintScores(from, cell, to, place);
   if (from.blank && to.blank) copyClasses(from.blank, cell, to.blank, place, 2);
 }
 
-/** Copies a cell's scores for some classes. */
-export function copyClasses(
+/** Copies what is said of a cell's print to the place of another. */
+export function copyPrintScores(from: PrintScores, cell: number, to: PrintScores, place: number): void {
+  copyClasses(from.letters, cell, to.letters, place, LETTER_CLASSES);
+  copyClasses(from.numbers, cell, to.numbers, place, NUMBER_CLASSES);
+  copyClasses(from.lengths, cell, to.lengths, place, LENGTH_CLASSES);
+}
+
+function copyClasses(
   from: Float32Array,
   cell: number,
   to: Float32Array,
@@ -99,11 +115,27 @@ export function bestClass(scores: Float32Array | Float64Array, start: number, cl
   return best;
 }
 
-/** The code that a cell of the batch reads as, in the form in which it is printed. */
-export function codeOf({ letter, num, len }: CellScores, cell: number): string {
-  return printedCode(
-    bestClass(letter, cell * LETTER_CLASSES, LETTER_CLASSES),
-    bestClass(num, cell * NUMBER_CLASSES, NUMBER_CLASSES),
-    bestClass(len, cell * LENGTH_CLASSES, LENGTH_CLASSES) === 1,
-  );
+/** The classes of a code. */
+export interface CodeClasses {
+  letter: number;
+  number: number;
+}
+
+/** What a cell's print says, be it a bead's code or none. */
+export const classesOf = ({ letters, numbers }: CodeScores, cell: number): CodeClasses => ({
+  letter: bestClass(letters, cell * LETTER_CLASSES, LETTER_CLASSES),
+  number: bestClass(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES),
+});
+
+/** The code that a cell reads as, in its normal form. */
+export function normalCodeOf(scores: CodeScores, cell: number): string {
+  const { letter, number } = classesOf(scores, cell);
+  return printedCode(letter, number, false);
+}
+
+/** The code that a cell reads as, in the form in which it is printed. */
+export function codeOf(scores: PrintScores, cell: number): string {
+  const { letter, number } = classesOf(scores, cell);
+  const length = bestClass(scores.lengths, cell * LENGTH_CLASSES, LENGTH_CLASSES);
+  return printedCode(letter, number, length === 1);
 }

@@ -30,8 +30,9 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
     (kind, i) => ({ '#': 'A1', x: 'A1', k: 'A1', 0: 'G0', n: `B${1 + (i % 9)}` })[kind] ?? null,
   );
   const logits = createLogits(kinds.length);
-  for (const [i, kind] of kinds.entries()) logits.L[i * 16] = logits.N[i * 100] = kind === 'x' ? 1 : 5;
-  for (const [i, kind] of kinds.entries()) logits.B[i] = Number(kind === '7');
+  for (const [i, kind] of kinds.entries())
+    logits.letters[i * 16] = logits.numbers[i * 100] = kind === 'x' ? 1 : 5;
+  for (const [i, kind] of kinds.entries()) logits.emptiness[i] = Number(kind === '7');
   return findForeignLines(cells, codes, logits, 12, doubtful);
 }
 

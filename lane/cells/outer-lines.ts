@@ -111,7 +111,8 @@ function takeInBeads({
   // Rulers on two sides would vouch for each other, so only the chart's inside counts here.
   const isInnerBead = beadTest(cells, codes, inner);
   // Marks of empty cells, which were found to be no codes; single digits look like some where the others have none.
-  const marked = (some: readonly number[]) => some.filter((i) => !codes[i] && logits?.B[i] === 1).length;
+  const marked = (some: readonly number[]) =>
+    some.filter((i) => !codes[i] && logits?.emptiness[i] === 1).length;
   const mayBeMarked = empty.length < SAMPLE || marked(empty) >= MARKED_LINE * empty.length;
   const isMarked = (line: readonly number[]) => mayBeMarked && marked(line) >= MARKED_LINE * line.length;
   for (const side of SIDES) {
@@ -217,7 +218,7 @@ function printSigns(
   const strength = Math.max(PRINT, 2 * upperMedian(empty.map((i) => markIn(cells[i]))));
   const isIn: CellTest = (i) => markIn(cells[i]) > strength;
   const isCode: CellTest = (i) =>
-    MARD.has(beadName(codeKey(codes[i] ?? ''))) && (!logits || readMargin(logits.L, logits.N, i) >= SURE);
+    MARD.has(beadName(codeKey(codes[i] ?? ''))) && (!logits || readMargin(logits, i) >= SURE);
   const isCodes: PrintSigns['isCodes'] = (line) => {
     const printed = line.filter((i) => codes[i] || isIn(i));
     const coded = printed.filter(isCode);

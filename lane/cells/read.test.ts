@@ -23,15 +23,15 @@ test('cells are read in batches; paper never reaches the model, blanks get no co
   const model = readingModel((name) => readings[name] ?? { code: 'B7' }, batches);
   const read = await recognizeCells(testContext({ CELL_CHUNK: '3' }), cells, { cell: model });
   expect(read.codes).toEqual(['B7', null, null, 'H05', 'Z12', 'B7', 'B7', 'B7']);
-  expect(read).toMatchObject({ filled: 7, wmBlanks: 0, routed2: false, routeRate: 0 });
+  expect(read).toMatchObject({ filled: 7, watermarkBlanks: 0, bySpecialist: false, disagreement: 0 });
   expect(batches).toEqual([3, 3, 1]);
   // The blanked cell keeps its scores for later; paper has none.
-  expect([0, 1, 2].map((i) => read.logitStore?.L.subarray(i * 16, (i + 1) * 16).some(Boolean))).toEqual([
+  expect([0, 1, 2].map((i) => read.logits?.letters.subarray(i * 16, (i + 1) * 16).some(Boolean))).toEqual([
     true,
     false,
     true,
   ]);
-  expect(read.logitStore?.B[2]).toBeCloseTo(0.6, 6);
+  expect(read.logits?.emptiness[2]).toBeCloseTo(0.6, 6);
 });
 
 test.each([
@@ -53,7 +53,7 @@ test('on a watermarked chart a pale cell with light strokes is empty', async () 
   const read = (isWatermarked: boolean) =>
     recognizeCells(testContext(), [pale, inkedCell(1)], { cell: model }, { isWatermarked });
   expect((await read(false)).codes).toEqual(['F1', 'F1']);
-  expect(await read(true)).toMatchObject({ codes: [null, 'F1'], wmBlanks: 1 });
+  expect(await read(true)).toMatchObject({ codes: [null, 'F1'], watermarkBlanks: 1 });
 });
 
 test('what a photographed screen’s own pixels made of empty cells is no code', async () => {
@@ -72,8 +72,8 @@ test('what a photographed screen’s own pixels made of empty cells is no code',
 async function routed(flips: number, doubts: number, env: Record<string, string> = {}) {
   const base = readingModel((i) => ({ code: 'A1', margin: i >= flips && i < flips + doubts ? 0 : 12 }));
   const second = readingModel((i) => ({ code: i < flips + doubts ? 'B2' : 'A1', margin: 12 }));
-  const { routed2 } = await recognizeCells(testContext(env), chart(100), { cell: base, cell2: second });
-  return routed2;
+  const { bySpecialist } = await recognizeCells(testContext(env), chart(100), { cell: base, cell2: second });
+  return bySpecialist;
 }
 
 test.each([
@@ -101,8 +101,12 @@ test('a chart whose layout names its family goes to the specialist unasked', asy
       { cell: base, cell2: second, cellFont: font },
       { forceSecond: force },
     );
-  expect(await read(true)).toMatchObject({ codes: Array(20).fill('B2'), routed2: true, routeRate: 0 });
-  expect(await read(false)).toMatchObject({ codes: Array(20).fill('A1'), routed2: false });
+  expect(await read(true)).toMatchObject({
+    codes: Array(20).fill('B2'),
+    bySpecialist: true,
+    disagreement: 0,
+  });
+  expect(await read(false)).toMatchObject({ codes: Array(20).fill('A1'), bySpecialist: false });
 });
 
 test.each([
@@ -120,7 +124,7 @@ test.each([
     { cell: base, cell2: base, cellFont: font },
     { fontAnchor: key },
   );
-  expect(read.routed2).toBe(expected);
+  expect(read.bySpecialist).toBe(expected);
 });
 
 test('unsure cells are read again at 64 pixels, the least sure first, as long as there is time', async () => {
@@ -139,7 +143,7 @@ test('unsure cells are read again at 64 pixels, the least sure first, as long as
   const read = await recognizeCells(ctx, cells, { cell: base, cellHi: sharp }, { cropLarge: getCell64 });
   // Cell 4 came first and wasn't sure enough; for cell 3 no time was left.
   expect(read.codes).toEqual(['H02', 'H02', 'A1', 'A1', 'A1']);
-  expect(read.logitStore?.K.slice(2, 4)).toEqual(new Float32Array([0, 1]));
+  expect(read.logits?.lengths.slice(2, 4)).toEqual(new Float32Array([0, 1]));
 });
 
 test('another model empties unsure cells that it finds blank', async () => {
@@ -149,7 +153,7 @@ test('another model empties unsure cells that it finds blank', async () => {
   const ctx = testContext({}, { openModel: async () => strict, files });
   const read = await recognizeCells(ctx, chart(3), { cell: base });
   expect(read.codes).toEqual(['A1', null, 'A1']);
-  expect([...(read.logitStore?.B ?? [])].map((p) => p > 0.5)).toEqual([false, true, false]);
+  expect([...(read.logits?.emptiness ?? [])].map((p) => p > 0.5)).toEqual([false, true, false]);
 });
 
 /** 10 columns; cell 55 was taken for blank though it looks like the `beads` cells of its code. */

@@ -1,6 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
 import type { EngineContext } from '../core/context.ts';
-import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import type { ModelSession } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { scoreAlike } from './alike.ts';
 import type { CellCodes, CellRead } from './cell-codes.ts';
@@ -13,32 +13,26 @@ import { type CellLogits, copyOf, createLogits, readMargin, storeScores } from '
 import { blankProbability, codeOf } from './model.ts';
 import { cellMedian, colourBesideCode } from './patch.ts';
 import { emptyNoisy, reread, veto } from './reread.ts';
-import { chooseModel } from './routing.ts';
+import { type CellModels, chooseModel, type FontHints, type Route } from './routing.ts';
 import { isWatermarkOnly } from './watermark.ts';
 
-export interface CellReadResult {
+export interface CellReadResult extends Omit<Route, 'model'> {
   codes: CellCodes;
   /** The colour of each cell. */
   colours: readonly Rgb[];
   /** Cells with something printed in them, however many codes came of them. */
   filled: number;
-  logitStore: CellLogits | null;
+  logits: CellLogits | null;
   /** The same as the model had it, where cells of one colour then agreed on what they hold. */
   asPrinted: AsPrinted | null;
   /** Cells emptied because they show nothing but a watermark. */
-  wmBlanks: number;
+  watermarkBlanks: number;
   /** Cells at the chart's edge emptied because a ruler's number was read in them. */
   edgeCleared: number;
-  /** A specialist read the chart instead of the base model. */
-  routed2: boolean;
-  routeRate: number;
 }
 
-export type CellModelSet = Pick<ModelSessions, 'cell'> &
-  Partial<Pick<ModelSessions, 'cell2' | 'cellHi' | 'cellFont'>>;
-
 /** What is known of the chart; without it passes that ask for it do nothing. */
-export interface ChartCells {
+export interface ChartCells extends FontHints {
   /** Columns of the lattice. */
   cols?: number | undefined;
   /** The smaller side of a cell in the picture. */
@@ -53,73 +47,59 @@ export interface ChartCells {
   cropSoft?: ((index: number) => CellPatch) | undefined;
   /** A cell at twice the size. */
   cropLarge?: (index: number) => CellPatch;
-  /** The chart's layout proves that it is of the second model's family. */
-  forceSecond?: boolean;
-  /** The codes printed in the chart's own key, as far as colours tell. */
-  fontAnchor?: ReadonlySet<string> | null;
+}
+
+/** A chart's cells while they are read. */
+interface Reading extends CellRead {
+  readonly model: ModelSession;
+  /** The part of each cell that its code stands in. */
+  readonly prints: readonly CellPatch[];
 }
 
 /** Reads the bead code in every cell of a chart. */
 export async function recognizeCells(
   ctx: EngineContext,
   cells: readonly CellPatch[],
-  models: CellModelSet,
+  models: CellModels,
   chart: ChartCells = {},
 ): Promise<CellReadResult> {
   const { setting } = ctx;
-  const { isWatermarked = false, isPhoto = false, cropCode } = chart;
+  const { isPhoto = false, cropCode } = chart;
   const prints = cropCode ? cells.map((_, i) => cropCode(i)) : cells;
   const isSmall = chart.pitch !== undefined && chart.pitch < SMALL_CELL;
   const medians = cells.map(isSmall ? colourBesideCode : cellMedian);
   const inked = [...cells.keys()].filter((i) => !isBlank(cells[i], medians[i]));
-  const { model, routed2, routeRate } = await chooseModel(
-    ctx,
-    {
-      base: models.cell,
-      second: models.cell2 ?? null,
-      font: models.cellFont ?? null,
-      forceSecond: chart.forceSecond ?? false,
-      fontAnchor: chart.fontAnchor ?? null,
-    },
-    inked.map((i) => prints[i]),
-  );
+  const sample = inked.map((i) => prints[i]);
+  const { model, ...route } = await chooseModel(ctx, models, chart, sample);
 
-  const read: CellRead = {
+  const reading: Reading = {
+    model,
     cells,
-    gcols: chart.cols,
+    prints,
+    cols: chart.cols,
     medians,
     readList: [...cells.keys()].filter((i) => setting('INK_GATE') || !isPlain(prints[i], medians[i])),
     codes: cells.map(() => null),
     logits: setting('CONSTRAINT_DECODE') ? createLogits(cells.length) : null,
     blanked: [],
   };
-  const wmBlanks = await mainRead(ctx, model, read, prints, isWatermarked, chart.pitch);
-  // Blurred by a camera, a short code is as round as a peg, and so are all codes of a bead taken together where they drift.
-  if (!isPhoto) emptyMarked({ ...read, cells: prints }, chart.squeeze);
-  if (chart.cropSoft) await emptyNoisy(ctx, read, model, chart.cropSoft);
-  if (models.cellHi && chart.cropLarge) await reread(ctx, read, models.cellHi, chart.cropLarge);
-  await veto(ctx, read);
-  const asPrinted = isPhoto && read.logits ? { ...copyOf(read.logits), prints } : null;
+  const watermarkBlanks = await readOnce(ctx, reading, chart);
+  await doubt(ctx, reading, models.cellHi, chart);
+  const asPrinted = isPhoto && reading.logits ? { ...copyOf(reading.logits), prints } : null;
   if (isPhoto || isSmall) {
-    const expected = voteByLearntColours(read, isPhoto);
-    if (asPrinted && expected) await voteByMeanLooks(model, read, asPrinted, expected);
-  } else voteByColour(read);
-  if (!isWatermarked) rescueBlanks(ctx, read);
-  if (routed2 && setting('CDEC_MERGE')) {
-    recodeByColour(read);
-    if (setting('BG_PURGE')) purgeNoise(read);
-  }
-  const edgeCleared = setting('EDGE_PURGE') ? purgeEdges(ctx, read) : 0;
+    const expected = voteByLearntColours(reading, isPhoto);
+    if (asPrinted && expected) await voteByMeanLooks(model, reading, asPrinted, expected);
+  } else voteByColour(reading);
+  const edgeCleared = cleanUp(ctx, reading, chart, route);
   return {
-    codes: read.codes,
+    ...route,
+    codes: reading.codes,
     colours: medians,
     filled: setting('INK_GATE') ? cells.length : inked.length,
-    logitStore: read.logits,
+    logits: reading.logits,
     asPrinted,
-    wmBlanks,
+    watermarkBlanks,
     edgeCleared,
-    routed2,
-    routeRate,
   };
 }
 
@@ -127,13 +107,10 @@ export async function recognizeCells(
 const SURE = 8;
 
 /** Decodes every cell of the read list, and answers how many turned out to show nothing but a watermark. */
-async function mainRead(
+async function readOnce(
   ctx: EngineContext,
-  model: ModelSession,
-  { cells, medians, readList, codes, logits, blanked }: CellRead,
-  prints: readonly CellPatch[],
-  watermarked: boolean,
-  pitch?: number,
+  { model, cells, prints, medians, readList, codes, logits, blanked }: Reading,
+  { isWatermarked, pitch }: ChartCells,
 ): Promise<number> {
   const { setting, host } = ctx;
   const total = readList.length;
@@ -150,7 +127,7 @@ async function mainRead(
   for (const [j, i] of readList.entries()) {
     const p = blankProbability(scores, j);
     const blank = p !== null && p >= blankFrom;
-    const mayBeMark = watermarked && !blank && readMargin(scores.letter, scores.num, j) < SURE;
+    const mayBeMark = isWatermarked && !blank && readMargin(scores, j) < SURE;
     if (mayBeMark && p !== null && isWatermarkOnly(ctx, cells[i], p, pitch)) {
       watermarkOnly++;
       continue;
@@ -163,4 +140,34 @@ async function mainRead(
   }
   host.progress?.({ stage: 'read', done: total, total });
   return watermarkOnly;
+}
+
+/** Looks at doubtful cells in other ways: some hold no code, some another one. */
+async function doubt(
+  ctx: EngineContext,
+  reading: Reading,
+  largeModel: ModelSession | null | undefined,
+  { isPhoto, squeeze, cropSoft, cropLarge }: ChartCells,
+): Promise<void> {
+  // Blurred by a camera, a short code is as round as a peg, and so are all codes of a bead taken together where they drift.
+  if (!isPhoto) emptyMarked({ ...reading, cells: reading.prints }, squeeze);
+  if (cropSoft) await emptyNoisy(ctx, reading, reading.model, cropSoft);
+  if (largeModel && cropLarge) await reread(ctx, reading, largeModel, cropLarge);
+  await veto(ctx, reading);
+}
+
+/** Mends what colours show to be misread, and answers how many cells that emptied at the chart's edge. */
+function cleanUp(
+  ctx: EngineContext,
+  reading: Reading,
+  { isWatermarked }: ChartCells,
+  { bySpecialist }: Pick<Route, 'bySpecialist'>,
+): number {
+  const { setting } = ctx;
+  if (!isWatermarked) rescueBlanks(ctx, reading);
+  if (bySpecialist && setting('CDEC_MERGE')) {
+    recodeByColour(reading);
+    if (setting('BG_PURGE')) purgeNoise(reading);
+  }
+  return setting('EDGE_PURGE') ? purgeEdges(ctx, reading) : 0;
 }

@@ -15,9 +15,9 @@ import {
 import { paperLikeness } from './paper-likeness.ts';
 
 /** The cells whose code was read with a margin below `limit`, the least sure ones first. */
-function unsureCells(codes: CellCodes, { L, N }: CellLogits, limit: number): number[] {
+function unsureCells(codes: CellCodes, logits: CellLogits, limit: number): number[] {
   return codes
-    .flatMap((code, i) => (code === null ? [] : [{ i, margin: readMargin(L, N, i) }]))
+    .flatMap((code, i) => (code === null ? [] : [{ i, margin: readMargin(logits, i) }]))
     .filter(({ margin }) => margin < limit)
     .sort((a, b) => a.margin - b.margin)
     .map(({ i }) => i);
@@ -41,7 +41,7 @@ export async function reread(
       const scores = await scoreCells(model, batch.map(cropLarge), 64);
       for (const [j, i] of batch.entries()) {
         const code = codeOf(scores, j);
-        if (code === codes[i] || readMargin(scores.letter, scores.num, j) < setting('REREAD_HI')) continue;
+        if (code === codes[i] || readMargin(scores, j) < setting('REREAD_HI')) continue;
         codes[i] = code;
         storeScores(logits, i, scores, j, blankProbability(scores, j));
       }
@@ -69,16 +69,16 @@ export async function emptyNoisy(
   const likePaper = paperLikeness(read);
   const unsure = unsureCells(codes, logits, PRINTED);
   for await (const [i, scores, j] of scoreInBatches(model, unsure, cropSoft, setting('CELL_CHUNK'))) {
-    const blank = Math.sqrt(logits.B[i] * (blankProbability(scores, j) ?? 0));
-    logits.B[i] = blank;
+    const blank = Math.sqrt(logits.emptiness[i] * (blankProbability(scores, j) ?? 0));
+    logits.emptiness[i] = blank;
     if (blank * likePaper(medians[i]) > codeProbability(logits, i)) codes[i] = null;
   }
 }
 
 /** How sure the model is of the code that it read. */
-const codeProbability = ({ L, N }: CellLogits, cell: number): number =>
-  topProbability(L, cell * LETTER_CLASSES, LETTER_CLASSES) *
-  topProbability(N, cell * NUMBER_CLASSES, NUMBER_CLASSES);
+const codeProbability = ({ letters, numbers }: CellLogits, cell: number): number =>
+  topProbability(letters, cell * LETTER_CLASSES, LETTER_CLASSES) *
+  topProbability(numbers, cell * NUMBER_CLASSES, NUMBER_CLASSES);
 
 /** Empties unsure cells that another model is certain are blank. */
 export async function veto(ctx: EngineContext, { cells, codes, logits }: CellRead): Promise<void> {
@@ -91,7 +91,7 @@ export async function veto(ctx: EngineContext, { cells, codes, logits }: CellRea
     for await (const [i, scores, j] of scoreInBatches(model, unsure, (i) => cells[i], most)) {
       if ((blankProbability(scores, j) ?? 0) < setting('CELL_VETO_P')) continue;
       codes[i] = null;
-      logits.B[i] = 1;
+      logits.emptiness[i] = 1;
     }
   } catch {
     // Without that model, or when it fails, the cells stay as they were read.

@@ -1,28 +1,29 @@
 import { LETTERS } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
-import type { ModelSession } from '../core/sessions.ts';
+import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { CellPatch } from '../image/types.ts';
 import { readProbability } from './logits.ts';
-import { bestClass, LETTER_CLASSES, NUMBER_CLASSES, scoreCells } from './model.ts';
+import { type CodeClasses, classesOf, scoreCells } from './model.ts';
 import { CELL } from './patch.ts';
 
-export interface CellModels {
-  base: ModelSession;
-  /** Knows a font family that the base model misreads. */
-  second: ModelSession | null;
-  font: ModelSession | null;
+/** `cell2` and `cellFont` know families of fonts that `cell` misreads. */
+export type CellModels = Pick<ModelSessions, 'cell'> &
+  Partial<Pick<ModelSessions, 'cell2' | 'cellHi' | 'cellFont'>>;
+
+/** What is known of the font that a chart's codes are printed in. */
+export interface FontHints {
   /** The chart's layout proves that it is of the second model's family. */
-  forceSecond: boolean;
+  forceSecond?: boolean;
   /** The codes printed in the chart's own key, as far as colours tell. */
-  fontAnchor: ReadonlySet<string> | null;
+  fontAnchor?: ReadonlySet<string> | null;
 }
 
 export interface Route {
   model: ModelSession;
-  /** A specialist reads the chart. */
-  routed2: boolean;
+  /** It is a specialist's, not the base model. */
+  bySpecialist: boolean;
   /** How often the base and the second model disagreed. */
-  routeRate: number;
+  disagreement: number;
 }
 
 const SAMPLE = 192;
@@ -31,43 +32,36 @@ const MIN_SAMPLE = 32;
 /** Chooses the model that reads a chart by letting the candidates read a sample of its inked cells. */
 export async function chooseModel(
   ctx: EngineContext,
-  models: CellModels,
+  { cell: base, cell2: second, cellFont: font }: CellModels,
+  { forceSecond, fontAnchor }: FontHints,
   inkedCells: readonly CellPatch[],
 ): Promise<Route> {
   const { setting } = ctx;
-  const { base, second, font } = models;
-  const route: Route = { model: base, routed2: false, routeRate: 0 };
+  const route: Route = { model: base, bySpecialist: false, disagreement: 0 };
   if (!second || setting('CELL_ROUTE') === '0') return route;
-  if (models.forceSecond && setting('CHIP_ROUTE') !== 'off')
-    return { ...route, model: second, routed2: true };
+  if (forceSecond && setting('CHIP_ROUTE') !== 'off') return { ...route, model: second, bySpecialist: true };
   const sample = inkedCells.slice(0, SAMPLE);
   if (sample.length < MIN_SAMPLE) return route;
 
   const baseReads = await probe(base, sample);
   const bySecond = compare(baseReads, await probe(second, sample));
-  route.routeRate = bySecond.rate;
-  if (prefersSecond(ctx, bySecond)) Object.assign(route, { model: second, routed2: true });
-  if (font && setting('FONT_ROUTE') && (await prefersFont(ctx, models, font, sample, baseReads))) {
-    Object.assign(route, { model: font, routed2: true });
+  route.disagreement = bySecond.rate;
+  if (prefersSecond(ctx, bySecond)) Object.assign(route, { model: second, bySpecialist: true });
+  if (font && setting('FONT_ROUTE') && (await prefersFont(ctx, font, sample, baseReads, fontAnchor))) {
+    Object.assign(route, { model: font, bySpecialist: true });
   }
   return route;
 }
 
-interface Read {
-  letter: number;
-  number: number;
+interface Read extends CodeClasses {
   confidence: number;
 }
 
 const isSure = (read: Read): boolean => Math.round(read.confidence * 1000) >= 500;
 
 async function probe(model: ModelSession, sample: readonly CellPatch[]): Promise<Read[]> {
-  const { letter, num } = await scoreCells(model, sample, CELL);
-  return sample.map((_, i) => ({
-    letter: bestClass(letter, i * LETTER_CLASSES, LETTER_CLASSES),
-    number: bestClass(num, i * NUMBER_CLASSES, NUMBER_CLASSES),
-    confidence: readProbability(letter, num, i),
-  }));
+  const scores = await scoreCells(model, sample, CELL);
+  return sample.map((_, i) => ({ ...classesOf(scores, i), confidence: readProbability(scores, i) }));
 }
 
 interface Disagreement {
@@ -107,10 +101,10 @@ function prefersSecond({ setting }: EngineContext, { solid, rate, flipRate }: Di
 
 async function prefersFont(
   ctx: EngineContext,
-  { fontAnchor }: CellModels,
   font: ModelSession,
   sample: readonly CellPatch[],
   baseReads: readonly Read[],
+  fontAnchor: FontHints['fontAnchor'],
 ): Promise<boolean> {
   const { setting } = ctx;
   const fontReads = await probe(font, sample);

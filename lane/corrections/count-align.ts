@@ -57,11 +57,11 @@ function emptySurplus({
 }: Balance): Record<string, number> {
   const blanks: Record<string, number> = {};
   if (!logits) return blanks;
-  const { B } = logits;
+  const { emptiness } = logits;
   for (const code of [...counts.keys()].filter((code) => declared.has(code) && lacks(code) < 0)) {
     const doubtful = cellsOf(codes, code)
-      .filter((i) => B[i] >= DOUBTFUL_BEAD && cells[i] && isBlank(cells[i]))
-      .sort((a, b) => B[b] - B[a])
+      .filter((i) => emptiness[i] >= DOUBTFUL_BEAD && cells[i] && isBlank(cells[i]))
+      .sort((a, b) => emptiness[b] - emptiness[a])
       .slice(0, Math.min(-lacks(code), MAX_EMPTIED));
     for (const i of doubtful) {
       put(i, null);

@@ -27,7 +27,9 @@ export async function readMissed(
   const candidates = modelCodes(declared.keys());
   if (!candidates.some(({ code }) => lacks(code) > 0)) return fills;
   const missed = [...codes.keys()]
-    .filter((i) => codes[i] === null && cells[i] && (logits?.B[i] ?? 0) <= SURELY_BEAD && hasInk(cells[i]))
+    .filter(
+      (i) => codes[i] === null && cells[i] && (logits?.emptiness[i] ?? 0) <= SURELY_BEAD && hasInk(cells[i]),
+    )
     .slice(0, MOST_CELLS);
 
   const reads: { cell: number; code: string; lead: number }[] = [];
@@ -35,9 +37,9 @@ export async function readMissed(
     if ((blankProbability(scores, j) ?? 0) < MAX_BLANK) reads.push({ cell, ...bestTwo(scores, j) });
   }
 
-  function bestTwo({ letter, num, len }: CellScores, at: number): { code: string; lead: number } {
+  function bestTwo(scores: CellScores, at: number): { code: string; lead: number } {
     const ranked = candidates
-      .map((code) => ({ code, score: jointScore({ L: letter, N: num, K: len }, at, code) }))
+      .map((code) => ({ code, score: jointScore(scores, at, code) }))
       .sort((a, b) => b.score - a.score);
     return {
       code: ranked[0].code.code,

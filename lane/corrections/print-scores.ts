@@ -1,5 +1,5 @@
 import type { CellLogits } from '../cells/logits.ts';
-import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../cells/model.ts';
+import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES, type PrintScores } from '../cells/model.ts';
 import { LETTERS } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 
@@ -23,10 +23,14 @@ export const modelCodes = (codes: Iterable<string>): ModelCode[] =>
   [...codes].flatMap((code) => modelCode(code) ?? []);
 
 /** How well a cell's print fits a code, in raw scores: they compare codes of one cell, not cells with each other. */
-export const jointScore = ({ L, N, K }: Omit<CellLogits, 'B'>, cell: number, code: ModelCode): number =>
-  L[cell * LETTER_CLASSES + code.letter] +
-  N[cell * NUMBER_CLASSES + code.number] +
-  K[cell * LENGTH_CLASSES + code.length];
+export const jointScore = (
+  { letters, numbers, lengths }: PrintScores,
+  cell: number,
+  code: ModelCode,
+): number =>
+  letters[cell * LETTER_CLASSES + code.letter] +
+  numbers[cell * NUMBER_CLASSES + code.number] +
+  lengths[cell * LENGTH_CLASSES + code.length];
 
 /** Whether a cell's print speaks so clearly for one code and against another that colours and counts don't matter. */
 export function insists(

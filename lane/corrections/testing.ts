@@ -21,11 +21,11 @@ export function readLots(lots: readonly Lot[]): ReadCells {
     const mark = (text: string, score: number) => {
       const code = modelCode(text);
       if (!code) return;
-      logits.L[i * LETTERS.length + code.letter] = Math.max(
-        logits.L[i * LETTERS.length + code.letter],
+      logits.letters[i * LETTERS.length + code.letter] = Math.max(
+        logits.letters[i * LETTERS.length + code.letter],
         score,
       );
-      logits.N[i * 100 + code.number] = Math.max(logits.N[i * 100 + code.number], score);
+      logits.numbers[i * 100 + code.number] = Math.max(logits.numbers[i * 100 + code.number], score);
     };
     if (doubt) mark(doubt[0], 10 - doubt[1]);
     mark(read, 10);

@@ -31,7 +31,7 @@ export function assembleResult(ctx: EngineContext, run: RecognitionRun): ReadCha
     ...(taken && { corners: cornersMoved({ ...grid.loc, rows: grid.rows }, taken.at) }),
     grid: grid.codes.map((code) => code && beadName(code)),
     filled: grid.filled,
-    ...(grid.markedPaper && { wmBlank: { base: grid.markedPaper.base, blanks: grid.wmBlanks } }),
+    ...(grid.markedPaper && { wmBlank: { base: grid.markedPaper.base, blanks: grid.watermarkBlanks } }),
     legendTrimmed: grid.trimmed,
     edgeCleared: grid.edgeCleared,
     legend: legend.declared && byBead(legend.declared),

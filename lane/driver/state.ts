@@ -47,12 +47,12 @@ export interface RunGrid {
   /** On photographs the same before cells of one colour agreed on what they hold. */
   asPrinted: AsPrinted | null;
   /** Cells emptied because they show nothing but a watermark. */
-  wmBlanks: number;
+  watermarkBlanks: number;
   /** The paper of a chart that has one. */
   markedPaper: Pick<PaperBase, 'base'> | null;
   /** A specialist read the cells, and how often the models disagreed. */
-  routed2: boolean;
-  routeRate: number;
+  bySpecialist: boolean;
+  disagreement: number;
   /** The legend's rows of colour chips under the grid, when it has any. */
   chips: ChipStrip | null;
 }
@@ -123,9 +123,9 @@ const emptyGrid = (): RunGrid => ({
   edgeCleared: 0,
   logits: null,
   asPrinted: null,
-  wmBlanks: 0,
+  watermarkBlanks: 0,
   markedPaper: null,
-  routed2: false,
-  routeRate: 0,
+  bySpecialist: false,
+  disagreement: 0,
   chips: null,
 });

@@ -132,7 +132,7 @@ test.each([
   const crop = new Uint8Array(64 * 64 * 3);
   const scores = await scoreLargeCells(testContext({ LEG_HI_CHUNK: chunk }), model, Array(count).fill(crop));
   expect(sizes).toEqual(expected);
-  expect(scores.letter).toHaveLength(count * 16);
-  expect(scores.letter.at(-1)).toBe(expected.length || undefined);
+  expect(scores.letters).toHaveLength(count * 16);
+  expect(scores.letters.at(-1)).toBe(expected.length || undefined);
   expect(scores.blank).toEqual(count ? null : new Float32Array());
 });

@@ -4,6 +4,9 @@ import type { FloatTensor, ModelSession } from '../core/sessions.ts';
 import { toPlanes } from '../image/planes.ts';
 import type { CellPatch } from '../image/types.ts';
 
+/** Not every model of such crops tells whether a number has one digit or two. */
+export type LargeCellScores = Omit<CellScores, 'lengths'> & { lengths: Float32Array | null };
+
 /**
  * Scores 64 × 64 crops. They run as one batch as long as memory allows: splitting a batch changes the scores' last
  * bits, and with them near ties between codes.
@@ -12,7 +15,7 @@ export async function scoreLargeCells(
   ctx: EngineContext,
   model: ModelSession,
   crops: readonly CellPatch[],
-): Promise<Omit<CellScores, 'len'> & { len: Float32Array | null }> {
+): Promise<LargeCellScores> {
   const oneBatch = crops.length <= ctx.setting('LEG_HI_MAXB');
   const step = oneBatch ? crops.length : ctx.setting('LEG_HI_CHUNK');
   const runs: Record<string, FloatTensor>[] = [];
@@ -22,9 +25,9 @@ export async function scoreLargeCells(
   const joined = (name: string) => join(runs.map((run) => run[name].data));
   const joinedIfAny = (name: string) => (runs.every((run) => run[name]) ? joined(name) : null);
   return {
-    letter: joined('letter'),
-    num: joined('num'),
-    len: joinedIfAny('len'),
+    letters: joined('letter'),
+    numbers: joined('num'),
+    lengths: joinedIfAny('len'),
     blank: joinedIfAny('blank'),
   };
 }

@@ -72,7 +72,7 @@ async function lookAt(
   if (!printed.length) return null;
   const scores = await scoreAlike(model, printed);
   const prints = printed.map((_, i) => ({
-    digits: lastDigits(scores.num, i),
+    digits: lastDigits(scores.numbers, i),
     blank: blankProbability(scores, i) ?? 0,
   }));
   let at = 0;

@@ -1,9 +1,9 @@
 import { cellsByCode } from '../../cells/buckets.ts';
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import { type CellLogits, readMargin } from '../../cells/logits.ts';
-import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
+import { normalCodeOf } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
-import { codeKey, LETTERS } from '../../colour/codes.ts';
+import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import { PALETTE_MEDIANS } from '../../colour/medians.ts';
@@ -49,7 +49,7 @@ export function refereeByColour(ctx: EngineContext, chart: Chart, legend: Legend
   );
   if (!setting('COLOR_ARB') || beads.size < FEWEST_CODES) return 0;
   const judged = codes.flatMap((code, i) => (code && cells[i] && beads.has(codeKey(code)) ? [i] : []));
-  const agreeing = judged.filter((i) => codeKey(codes[i] as string) === readIn(logits, i));
+  const agreeing = judged.filter((i) => codeKey(codes[i] as string) === normalCodeOf(logits, i));
   const agree = setting('CARB_AGREE') ?? AGREEING;
   if (agreeing.length < agree * judged.length) return 0;
 
@@ -65,7 +65,7 @@ export function refereeByColour(ctx: EngineContext, chart: Chart, legend: Legend
   let flips = 0;
   for (const i of judged) {
     if (flips >= most) break;
-    if (readMargin(logits.L, logits.N, i) >= setting('CARB_GLO')) continue;
+    if (readMargin(logits, i) >= setting('CARB_GLO')) continue;
     const to = betterCode(ctx, shown, codeKey(codes[i] as string), colourOf(i));
     if (!to || (gained.get(to) ?? 0) >= setting('CARB_TCAP')) continue;
     codes[i] = to;
@@ -75,10 +75,6 @@ export function refereeByColour(ctx: EngineContext, chart: Chart, legend: Legend
   return flips;
 }
 
-const readIn = ({ L, N }: CellLogits, i: number): string =>
-  LETTERS[bestClass(L, i * LETTER_CLASSES, LETTER_CLASSES)] +
-  bestClass(N, i * NUMBER_CLASSES, NUMBER_CLASSES);
-
 function learn(
   { setting }: EngineContext,
   { codes, logits }: Chart,
@@ -87,13 +83,13 @@ function learn(
   colourOf: (cell: number) => Rgb,
 ): Map<string, Shown> {
   const sure = agreeing.filter(
-    (i) => readMargin(logits.L, logits.N, i) >= setting('CARB_GFLOOR') && logits.B[i] < EMPTY,
+    (i) => readMargin(logits, i) >= setting('CARB_GFLOOR') && logits.emptiness[i] < EMPTY,
   );
   const fewest = setting('CARB_MINN');
   const samples = [...cellsByCode(codes, sure)].flatMap(([code, all]) => {
     if (all.length < fewest) return [];
     const surest = all
-      .sort((a, b) => readMargin(logits.L, logits.N, b) - readMargin(logits.L, logits.N, a))
+      .sort((a, b) => readMargin(logits, b) - readMargin(logits, a))
       .slice(0, Math.max(fewest, Math.ceil(setting('CARB_TOPFR') * all.length)))
       .map(colourOf);
     const channel = (at: 0 | 1 | 2) => median(surest.map((colour) => colour[at]));

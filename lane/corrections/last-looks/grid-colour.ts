@@ -78,7 +78,7 @@ function judgeBead(
   const { setting } = ctx;
   const colour = cells.colours[i];
   const { logits } = cells;
-  const isRead = logits !== null && readMargin(logits.L, logits.N, i) > setting('CD_APPEAL_MARGIN');
+  const isRead = logits !== null && readMargin(logits, i) > setting('CD_APPEAL_MARGIN');
   if (isWhite(own) && luma601(...colour) < DARK && !isRead) return null;
   const apart = colourDistance(colour, own);
   if (apart <= setting('GCA_VD')) return code;
@@ -95,7 +95,7 @@ function judgeBead(
 
 /** Where beads carry their codes, a cell without any print holds none, whatever shade its paper has. */
 const showsPrint = (logits: CellLogits | null, i: number): boolean =>
-  !logits || (logits.B[i] < SURELY_EMPTY && readMargin(logits.L, logits.N, i) > 0);
+  !logits || (logits.emptiness[i] < SURELY_EMPTY && readMargin(logits, i) > 0);
 
 /** Less colour than this a shadow or a screen gives to paper, too. */
 const COLOURFUL = 25;

@@ -51,8 +51,7 @@ export async function rescueByInk(
       const scores = await scoreCells(model, batch.map(grid.cropLarge), 64);
       for (const [j, i] of batch.entries()) {
         const code = codeOf(scores, j);
-        if (readMargin(scores.letter, scores.num, j) < setting('INK_G') || !known.has(normCode(code) ?? ''))
-          continue;
+        if (readMargin(scores, j) < setting('INK_G') || !known.has(normCode(code) ?? '')) continue;
         codes[i] = code;
         filled++;
       }

@@ -60,7 +60,7 @@ test('codes printed on bare paper stay, also rare ones that are hard to read', (
 test('strokes of a watermark on paper are no beads where the key has none of their code, or fewer', () => {
   const strokes = [lot('H2', 3), lot('P1', 2, bead('H2')), lot('C7', 1, bead('F5'))];
   const { codes, colours, logits } = readLots([...lots, lot('H2', 10), ...strokes]);
-  logits?.B.fill(0.3, codes.length - 6);
+  logits?.emptiness.fill(0.3, codes.length - 6);
   codes.push(...Array(40).fill(null));
   const paper = Array<Rgb>(40).fill([255, 255, 255]);
   emptyStrokes({ codes, colours: [...colours, ...paper], logits }, legendOf({ ...OWN, H2: 10 }));

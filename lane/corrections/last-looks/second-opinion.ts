@@ -33,7 +33,7 @@ export async function readSmallCells(
   for await (const [cell, scores, j] of scoreInBatches(model, read, (i) => cells[i], BATCH)) {
     const from = codes[cell] as string;
     const to = codeOf(scores, j);
-    if (to !== from && readMargin(scores.letter, scores.num, j) >= sure) flips.push({ cell, from, to });
+    if (to !== from && readMargin(scores, j) >= sure) flips.push({ cell, from, to });
   }
   for (const { cell, to } of flips) codes[cell] = to;
   return flips.length - takeBackDoubtful(ctx, codes, legend, flips);

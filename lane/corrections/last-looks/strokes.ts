@@ -23,8 +23,10 @@ export function emptyStrokes({ codes, colours, logits }: ReadCells, legend: Lege
   const isDoubtful = (i: number): boolean =>
     codes[i] !== null &&
     colourDistance(colours[i], paper) < FAINT &&
-    (logits.B[i] >= MAYBE_EMPTY || readMargin(logits.L, logits.N, i) < HARDLY_READ);
-  const doubtful = [...codes.keys()].filter(isDoubtful).sort((one, other) => logits.B[other] - logits.B[one]);
+    (logits.emptiness[i] >= MAYBE_EMPTY || readMargin(logits, i) < HARDLY_READ);
+  const doubtful = [...codes.keys()]
+    .filter(isDoubtful)
+    .sort((one, other) => logits.emptiness[other] - logits.emptiness[one]);
   for (const i of doubtful) {
     const code = codeKey(codes[i] as string);
     const left = surplus.get(code) ?? 0;

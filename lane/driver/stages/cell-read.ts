@@ -74,7 +74,7 @@ async function readCells(
   const models = grid.followsPrint && sessions.cell2X ? { ...sessions, cell2: sessions.cell2X } : sessions;
   const cells = cropCells(image, on);
   grid.cells = ctx.setting('CELL_FLIP') ? cells.map(mirror) : cells;
-  const { codes, logitStore, ...seen } = await recognizeCells(ctx, grid.cells, models, {
+  const { codes, ...seen } = await recognizeCells(ctx, grid.cells, models, {
     ...route,
     cols: loc.cols,
     pitch,
@@ -86,7 +86,7 @@ async function readCells(
     cropSoft: soft ? (index) => cropCode(soft, on, index) : undefined,
     cropLarge: (index) => cropCode(image, on, index, { size: 64 }),
   });
-  Object.assign(grid, seen, { asRead: codes, logits: logitStore });
+  Object.assign(grid, seen, { asRead: codes });
 }
 
 /** Cuts off a legend that the lattice ran on into; below a new end there may be more chips than below the one found. */

@@ -31,7 +31,7 @@ function runWith(chips: string[], cells: [read: string, bead: string, count: num
     codes: cells.flatMap(([read, , count]) => Array<string>(count).fill(read)),
     colours: cells.flatMap(([, bead, count]) => Array<Rgb>(count).fill(beadOf(bead))),
     chips: { rows: [{ by0: 0, by1: SIDE - 1, chips: row }], chipCount: row.length, medTextH: 6 },
-    routed2: true,
+    bySpecialist: true,
   });
   Object.assign(run.legend, { declared, source: { gridSynth: true } });
   return run;

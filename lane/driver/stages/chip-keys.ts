@@ -23,7 +23,7 @@ const isCounted = ({ legend: { source } }: RecognitionRun): boolean =>
 export function addChipKeys(ctx: EngineContext, run: RecognitionRun): void {
   const { grid, legend, picture } = run;
   const { declared, unverified } = legend;
-  if (!grid.routed2 || !declared || !ctx.setting('CHIP_PAL')) return;
+  if (!grid.bySpecialist || !declared || !ctx.setting('CHIP_PAL')) return;
   const strip = grid.chips ?? chipStripFind(ctx, picture, grid.loc);
   if (!strip) return;
   const counts = countCells(grid.codes);
@@ -114,7 +114,7 @@ function relabel(
 /** Leaves no bead in the grid that a key made of its counts doesn't have. */
 export function sweepOrphans({ setting }: EngineContext, run: RecognitionRun): void {
   const { grid, legend } = run;
-  if (!setting('LEG_ORPHAN_SWEEP') || !grid.routed2 || !legend.declared || !isCounted(run)) return;
+  if (!setting('LEG_ORPHAN_SWEEP') || !grid.bySpecialist || !legend.declared || !isCounted(run)) return;
   const keys = new Set(Object.keys(legend.declared).map(codeKey));
   const anchors = [...bucketsOf(grid.codes, grid.colours).values()].filter(({ code }) => keys.has(code));
   for (const [cell, code] of grid.codes.entries()) {

@@ -16,7 +16,7 @@ export function declaredKey({ legend: { declared, source } }: RecognitionRun): L
 
 /** A specialist's scores and readings aren't the base model's, which the corrections by print are set on. */
 export const isForSpecialist = ({ setting }: EngineContext, { grid }: RecognitionRun): boolean =>
-  grid.routed2 && setting('CDEC_SKIP_ROUTED');
+  grid.bySpecialist && setting('CDEC_SKIP_ROUTED');
 
 /** What the stage that reads a chart's colour bars tells of them; nothing when there are none. */
 export const colourBars = ({ reports }: RecognitionRun): { endorsed?: ReadonlySet<string> } | undefined =>

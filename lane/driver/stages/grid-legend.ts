@@ -43,8 +43,7 @@ function countGrid(ctx: EngineContext, run: RecognitionRun): void {
 function isLegible({ codes, logits }: RunGrid): boolean {
   const beads = [...codes.keys()].filter((i) => codes[i]);
   return (
-    logits !== null &&
-    beads.filter((i) => readMargin(logits.L, logits.N, i) >= SURE).length >= LEGIBLE * beads.length
+    logits !== null && beads.filter((i) => readMargin(logits, i) >= SURE).length >= LEGIBLE * beads.length
   );
 }
 
@@ -56,7 +55,7 @@ export function countRouted({ setting }: EngineContext, run: RecognitionRun): vo
   const { grid, legend, picture } = run;
   const key = declaredKey(run);
   const isPrintedChips = typeof legend.source === 'object' && legend.source?.route === 'bottom-strip';
-  if (!grid.routed2 || !key || isPrintedChips || !setting('ROUTED_GRIDSYNTH')) return;
+  if (!grid.bySpecialist || !key || isPrintedChips || !setting('ROUTED_GRIDSYNTH')) return;
   const counts = countCells(grid.codes);
   const counted = Object.fromEntries([...counts].filter(([, count]) => count >= MANY));
   if (Object.keys(counted).length < 3) return;

@@ -58,7 +58,7 @@ export async function legendRead(ctx: EngineContext, run: RecognitionRun): Promi
 async function voteWithKey({ sessions, grid }: RecognitionRun, key: PrintedKey | null): Promise<void> {
   const { asPrinted, logits, codes, colours, loc } = grid;
   if (!key || !asPrinted) return;
-  const read = { codes, logits, medians: colours, gcols: loc.cols };
+  const read = { codes, logits, medians: colours, cols: loc.cols };
   await voteByMeanLooks(sessions.cell, read, asPrinted, expectedBy(key));
 }
 

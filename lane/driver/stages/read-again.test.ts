@@ -89,7 +89,7 @@ const REFUSED = { ok: false } as RecognitionResult;
 test.each([
   ['is looked for anew, unmoved', {}, OK, OK],
   ['stays when none is found unmoved', {}, REFUSED, null],
-  ['stays when its codes were read well', { routeRate: 0.4 }, OK, null],
+  ['stays when its codes were read well', { disagreement: 0.4 }, OK, null],
 ])('a lattice that was moved onto its codes and only seems halved %s', async (_, read, found, answer) => {
   const cols = 42;
   const codes = Array.from(
@@ -115,7 +115,7 @@ test.each([
   };
   const sessions = { cell: colourReader } as ModelSessions;
   const run = createRun({ t0: 0, sessions, marks: {}, picture, given: null, keepsOrigins: true });
-  Object.assign(run.grid, { loc, codes, rows: cols, routed2: true, routeRate: 0.5, ...read });
+  Object.assign(run.grid, { loc, codes, rows: cols, bySpecialist: true, disagreement: 0.5, ...read });
   await readAgain(testContext(), run, async (_, { keepsOrigin }) => ({
     answer: keepsOrigin ? found : REFUSED,
     run,

@@ -24,7 +24,7 @@ export async function readAgain(ctx: EngineContext, run: RecognitionRun, rerun: 
     return;
   }
   const isMoved = grid.loc.oycalibAdopt && !marks.keepsOrigin && setting('OYCALIB_VETO');
-  if (!isMoved || !grid.routed2 || grid.routeRate <= setting('OYCALIB_VETO_D')) return;
+  if (!isMoved || !grid.bySpecialist || grid.disagreement <= setting('OYCALIB_VETO_D')) return;
   const unmoved = await tried(() => rerun(run.given, { ...marks, keepsOrigin: true }));
   if (unmoved?.answer.ok) run.answer = unmoved.answer;
 }

@@ -67,7 +67,7 @@ test('a quantity whose code was misread goes to the free code with about as many
 
 test('where a specialist read the cells its codes are the key, and rare ones that the legend has', () => {
   const run = runWith({ A4: 99, F9: 5, G1: 2 }, { ...GRID, F9: 4, G1: 2, H2: 9 });
-  run.grid.routed2 = true;
+  run.grid.bySpecialist = true;
   countRouted(testContext(), run);
   const { F9, ...frequent } = GRID;
   expect(run.legend.declared).toEqual({ ...frequent, F9: 4 });

@@ -118,7 +118,7 @@ function adopt(
       declared[codeKey(key)] = before?.[key] ?? null;
   }
   for (const code in merged) {
-    const printed = bars.find(({ free }) => free === code)?.qty;
+    const printed = bars.find((bar) => bar.printed === code)?.quantity;
     const isPrinted = printed === merged[code] || (printed && !counts.get(code));
     legend.printed.delete(code);
     legend.unverified.delete(code);

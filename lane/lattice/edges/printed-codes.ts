@@ -225,7 +225,7 @@ export async function findCodes(
   const isEmpty = (_: CellPatch, i: number): boolean => (blankProbability(scores, i) ?? 0) >= 0.5;
   const codes = cells.flatMap((cell, i): CodedCell[] => {
     const code = beadName(codeKey(codeOf(scores, i)));
-    const isCode = !isEmpty(cell, i) && readMargin(scores.letter, scores.num, i) >= 2 && MARD.has(code);
+    const isCode = !isEmpty(cell, i) && readMargin(scores, i) >= 2 && MARD.has(code);
     return isCode ? [{ cell, code }] : [];
   });
   return { codes, empty: cells.filter(isEmpty) };

@@ -1,11 +1,5 @@
 import { topProbability } from '../../cells/logits.ts';
-import {
-  bestClass,
-  blankProbability,
-  LETTER_CLASSES,
-  NUMBER_CLASSES,
-  scoreCells,
-} from '../../cells/model.ts';
+import { blankProbability, classesOf, LETTER_CLASSES, scoreCells } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
 import { LETTERS, normCode } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
@@ -120,11 +114,11 @@ async function readCodes(
     if (!cell || !chip) return null;
     const at = next++;
     if ((blankProbability(scores, at) ?? 0) >= 0.5) return null;
-    const letters = at * LETTER_CLASSES;
+    const { letter, number } = classesOf(scores, at);
     return {
-      letter: LETTERS[bestClass(scores.letter, letters, LETTER_CLASSES)],
-      number: bestClass(scores.num, at * NUMBER_CLASSES, NUMBER_CLASSES),
-      sure: topProbability(scores.letter, letters, LETTER_CLASSES),
+      letter: LETTERS[letter],
+      number,
+      sure: topProbability(scores.letters, at * LETTER_CLASSES, LETTER_CLASSES),
       digits: chip.words[0].length - 1,
     };
   });

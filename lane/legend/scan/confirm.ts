@@ -1,5 +1,5 @@
 import { cropBox } from '../../cells/crop.ts';
-import { type CellScores, codeOf } from '../../cells/model.ts';
+import { codeOf } from '../../cells/model.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
@@ -22,8 +22,9 @@ export async function confirmCodes(
   const crops = items.map(({ block }) => stretchedCrops(image, block));
   // How a number is printed tells apart what a doubtful reading may mix up, so "H2" and "H02" vote against each other.
   const found = await voteOnCrops(ctx, model, crops, (scores, crop) => {
-    if (!scores.len) throw new Error('this model does not tell how long a number is printed');
-    return codeOf(scores as CellScores, crop);
+    const { lengths } = scores;
+    if (!lengths) throw new Error('this model does not tell how long a number is printed');
+    return codeOf({ ...scores, lengths }, crop);
   });
   for (const [i, winner] of found.entries()) {
     if (!winner || winner.votes < MOST_OF_FIVE || winner.margin < ctx.setting('LEG_HI_R')) continue;

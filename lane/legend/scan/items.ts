@@ -1,4 +1,4 @@
-import { bestClass, NUMBER_CLASSES, scoreCells } from '../../cells/model.ts';
+import { classesOf, scoreCells } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -42,11 +42,11 @@ export async function readNumbers(
 ): Promise<(number | null)[]> {
   const cells = numbers.flat();
   if (!cells.length) return numbers.map(() => null);
-  const { num } = await scoreCells(model, cells, CELL);
+  const scores = await scoreCells(model, cells, CELL);
   let at = 0;
   return numbers.map((digits) => {
     // The models know numbers up to 99, and a lone digit may look like the end of one.
-    const text = digits.map(() => bestClass(num, at++ * NUMBER_CLASSES, NUMBER_CLASSES) % 10).join('');
+    const text = digits.map(() => classesOf(scores, at++).number % 10).join('');
     return text ? Number(text) : null;
   });
 }

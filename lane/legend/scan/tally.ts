@@ -1,11 +1,9 @@
-import { bestClass, type CellScores, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
-import { LETTERS } from '../../colour/codes.ts';
+import { readMargin } from '../../cells/logits.ts';
+import { normalCodeOf } from '../../cells/model.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { scoreLargeCells } from '../../glyph/hi64.ts';
+import { type LargeCellScores, scoreLargeCells } from '../../glyph/hi64.ts';
 import type { CellPatch } from '../../image/types.ts';
-
-type Scores = Omit<CellScores, 'len'> & { len: Float32Array | null };
 
 /** What most of a block's crops read as. */
 export interface Winner {
@@ -22,7 +20,7 @@ export async function voteOnCrops(
   ctx: EngineContext,
   model: ModelSession,
   blocks: readonly (readonly CellPatch[])[],
-  codeAt: (scores: Scores, crop: number) => string = codeOfCrop,
+  codeAt: (scores: LargeCellScores, crop: number) => string = normalCodeOf,
 ): Promise<(Winner | null)[]> {
   const crops = blocks.flat();
   if (!crops.length) return blocks.map(() => null);
@@ -35,7 +33,7 @@ export async function voteOnCrops(
       if (!blank || blank[2 * crop + 1] < blank[2 * crop]) {
         const code = codeAt(scores, crop);
         const { votes, margins } = tally.get(code) ?? { votes: 0, margins: 0 };
-        tally.set(code, { votes: votes + 1, margins: margins + marginOf(scores, crop) });
+        tally.set(code, { votes: votes + 1, margins: margins + readMargin(scores, crop) });
       }
       crop++;
     }
@@ -45,19 +43,4 @@ export async function voteOnCrops(
     const [code, { votes, margins }] = first;
     return { code, votes, margin: margins / votes, rival: second?.[1].votes ?? 0 };
   });
-}
-
-const codeOfCrop = ({ letter, num }: Scores, crop: number): string =>
-  LETTERS[bestClass(letter, crop * LETTER_CLASSES, LETTER_CLASSES)] +
-  bestClass(num, crop * NUMBER_CLASSES, NUMBER_CLASSES);
-
-const marginOf = ({ letter, num }: Scores, crop: number): number =>
-  Math.min(
-    leadOf(letter.subarray(crop * LETTER_CLASSES, (crop + 1) * LETTER_CLASSES)),
-    leadOf(num.subarray(crop * NUMBER_CLASSES, (crop + 1) * NUMBER_CLASSES)),
-  );
-
-function leadOf(scores: Float32Array): number {
-  const sorted = scores.slice().sort();
-  return sorted[sorted.length - 1] - sorted[sorted.length - 2];
 }

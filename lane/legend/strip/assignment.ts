@@ -17,7 +17,7 @@ export interface Candidate extends StripBar {
   isSure: boolean;
   topLetter: string;
   /** The likeliest numbers, best first. */
-  numbers: readonly number[];
+  likeliest: readonly number[];
 }
 
 const SOME = 20;
@@ -33,24 +33,25 @@ export const candidateOf = (bar: StripBar): Candidate => ({
   ...bar,
   code: null,
   isSure: false,
-  topLetter: LETTERS[bestClass(bar.L, 0, LETTER_CLASSES)],
-  numbers: ranked(bar.N, NUMBERS),
+  topLetter: LETTERS[bestClass(bar.letters, 0, LETTER_CLASSES)],
+  likeliest: ranked(bar.numbers, NUMBERS),
 });
 
-export const letterChoices = ({ L }: StripBar): string[] => ranked(L, 2).map((letter) => LETTERS[letter]);
+export const letterChoices = ({ letters }: StripBar): string[] =>
+  ranked(letters, 2).map((letter) => LETTERS[letter]);
 
 export const numberIn = (code: string): number => Number(code.slice(1));
 
 /** How well a bar's print says a code; null for one that no model can say. */
-export function printScore({ L, N }: StripBar, code: string): number | null {
+export function printScore({ letters, numbers }: StripBar, code: string): number | null {
   const letter = LETTERS.indexOf(code[0]);
   const number = numberIn(code);
-  return letter < 0 || !(number < NUMBER_CLASSES) ? null : L[letter] + N[number];
+  return letter < 0 || !(number < NUMBER_CLASSES) ? null : letters[letter] + numbers[number];
 }
 
 /** Whether the print may well say just this code. */
-export const isPlausible = ({ topLetter, numbers }: Candidate, code: string): boolean =>
-  code[0] === topLetter && numbers.slice(0, PLAUSIBLE).includes(numberIn(code));
+export const isPlausible = ({ topLetter, likeliest }: Candidate, code: string): boolean =>
+  code[0] === topLetter && likeliest.slice(0, PLAUSIBLE).includes(numberIn(code));
 
 /** Codes of many cells find their bar by colour; those of a few cells get some help. */
 export function gridBonus(bar: Candidate, code: string, { counts, many }: GridEvidence): number {

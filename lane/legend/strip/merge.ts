@@ -58,8 +58,8 @@ export function mergeStripBars(
   assignByPrint(ctx, bars, grid, anchors);
   repairOrder(ctx, bars, grid);
   squeezeLetters(bars, grid);
-  for (const { code, anchor } of endorsed ? bars : []) {
-    const off = code && anchor && hueApart(anchor, code);
+  for (const { code, colour } of endorsed ? bars : []) {
+    const off = code && colour && hueApart(colour, code);
     if (code && typeof off === 'number' && off <= ctx.setting('LEG_PHBAND_T')) endorsed?.add(code);
   }
   return legendOf(bars, grid);
@@ -91,12 +91,12 @@ function bindByColour(
   anchors: Anchors,
 ): void {
   const pairs = bars.flatMap((bar) => {
-    const { anchor, topLetter } = bar;
-    if (!anchor || isWhite(anchor)) return [];
+    const { colour: own, topLetter } = bar;
+    if (!own || isWhite(own)) return [];
     return [...counts.keys()].flatMap((code): Pair[] => {
       const colour = anchors.get(code);
       if (!colour || code[0] !== topLetter || speaksAgainst(ctx, bar, code)) return [];
-      const value = colourDistance(anchor, colour);
+      const value = colourDistance(own, colour);
       return value > ctx.setting('BAR_COL_CAP') ? [] : [{ bar, code, value }];
     });
   });
@@ -109,7 +109,7 @@ function bindByColour(
 
 /** On demand, very clear print is believed more than colour. */
 function speaksAgainst({ setting }: EngineContext, bar: Candidate, code: string): boolean {
-  const own = bar.topLetter + bar.numbers[0];
+  const own = bar.topLetter + bar.likeliest[0];
   if (!setting('LEG_BAR_GVETO') || own === code) return false;
   const score = printScore(bar, own) ?? 0;
   const lead = score - (printScore(bar, code) ?? 0);
@@ -127,20 +127,20 @@ function assignByPrint(
   const taken = new Set(bars.map(({ code }) => code));
   const pool = new Set([
     ...free.flatMap((bar) =>
-      letterChoices(bar).flatMap((letter) => bar.numbers.map((number) => letter + number)),
+      letterChoices(bar).flatMap((letter) => bar.likeliest.map((number) => letter + number)),
     ),
     ...[...grid.counts.keys()].filter((code) => !taken.has(code)),
   ]);
-  const contradicts = (anchor: Rgb | null, code: string): boolean => {
+  const contradicts = (own: Rgb | null, code: string): boolean => {
     const colour = anchors.get(code);
-    if (!anchor) return false;
-    if (isWhite(anchor) && colour && !isWhite(colour)) return true;
-    return setting('LEG_BAR_HUE') && (hueApart(anchor, code) ?? 0) > setting('LEG_BARHUE_T');
+    if (!own) return false;
+    if (isWhite(own) && colour && !isWhite(colour)) return true;
+    return setting('LEG_BAR_HUE') && (hueApart(own, code) ?? 0) > setting('LEG_BARHUE_T');
   };
   const pairs = free.flatMap((bar) =>
     [...pool].flatMap((code): Pair[] => {
       const score = printScore(bar, code);
-      if (score === null || contradicts(bar.anchor, code)) return [];
+      if (score === null || contradicts(bar.colour, code)) return [];
       return [{ bar, code, value: score + gridBonus(bar, code, grid) }];
     }),
   );
@@ -154,8 +154,9 @@ function assignByPrint(
 /** Where a letter was lost in faint print, the neighbours tell which one is missing between theirs. */
 function squeezeLetters(bars: readonly Candidate[], { counts }: GridEvidence): void {
   for (const [i, bar] of bars.entries()) {
-    const number = bar.numbers.slice(0, PLAUSIBLE).find((choice) => choice >= 10);
-    if (!bar.code || bar.fp === 0 || number === undefined || (counts.get(bar.code) ?? 0) >= 20) continue;
+    const number = bar.likeliest.slice(0, PLAUSIBLE).find((choice) => choice >= 10);
+    if (!bar.code || bar.faintParts === 0 || number === undefined || (counts.get(bar.code) ?? 0) >= 20)
+      continue;
     const before = bars.slice(0, i).findLast(({ code }) => code)?.code;
     const after = bars.slice(i + 1).find(({ code }) => code)?.code;
     const letter = before && after ? letterBetween(before[0], after[0]) : null;
@@ -173,7 +174,7 @@ function letterBetween(before: string, after: string): string | null {
 
 function legendOf(bars: readonly Candidate[], { counts, many }: GridEvidence): Record<string, number> | null {
   const legend: Record<string, number> = {};
-  for (const { code, qty } of bars) if (code) legend[code] = counts.get(code) || qty || 1;
+  for (const { code, quantity } of bars) if (code) legend[code] = counts.get(code) || quantity || 1;
   for (const [code, cells] of counts) {
     if (!(code in legend) && cells >= many && bars.some((bar) => isPlausible(bar, code)))
       legend[code] = cells;

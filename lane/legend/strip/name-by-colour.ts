@@ -1,8 +1,9 @@
+import { normalCodeOf } from '../../cells/model.ts';
 import { colourDistance } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import { SAME_BEAD } from '../chips/body.ts';
 import type { StripItem } from './item.ts';
-import { codeRead, type ItemReading, sureScores } from './read-items.ts';
+import { type ItemReading, sureScores } from './read-items.ts';
 
 export interface ReadItem {
   item: StripItem;
@@ -14,9 +15,9 @@ const OTHER_BEAD = 30;
 
 /** Lists show each bead in its own colour: a code that hasn't its bead's is the like one that has it. */
 export function namedByColour(read: readonly ReadItem[]): ReadItem[] {
-  const codes = new Set(read.map(({ reading }) => codeRead(reading)));
+  const codes = new Set(read.map(({ reading }) => normalCodeOf(reading, 0)));
   return read.map(({ item, reading }) => {
-    const code = codeRead(reading);
+    const code = normalCodeOf(reading, 0);
     const distanceTo = (other: string): number => {
       const bead = MARD.get(other);
       return bead ? colourDistance(bead, item.colour) : Number.POSITIVE_INFINITY;

@@ -35,9 +35,9 @@ function risingNumbers(bars: readonly Candidate[], letter: string, grid: GridEvi
   // From the last bar on, the best that each choice can lead to. Of equally good ones the first choice stays.
   const tails: Tail[][] = [];
   for (let i = bars.length - 1; i >= 0; i--) {
-    const after = i + 1 < bars.length ? { numbers: bars[i + 1].numbers, tails: tails[0] } : null;
+    const after = i + 1 < bars.length ? { numbers: bars[i + 1].likeliest, tails: tails[0] } : null;
     tails.unshift(
-      bars[i].numbers.map((number) => {
+      bars[i].likeliest.map((number) => {
         const own = (printScore(bars[i], letter + number) ?? 0) + gridBonus(bars[i], letter + number, grid);
         if (!after) return { score: own, next: -1 };
         const next = best(after.tails, (choice) => after.numbers[choice] > number);
@@ -49,8 +49,8 @@ function risingNumbers(bars: readonly Candidate[], letter: string, grid: GridEvi
   }
   let choice = best(tails[0], () => true);
   if (choice < 0) return null;
-  return bars.map(({ numbers }, i) => {
-    const number = numbers[choice];
+  return bars.map(({ likeliest }, i) => {
+    const number = likeliest[choice];
     choice = tails[i][choice].next;
     return number;
   });

@@ -1,5 +1,5 @@
 import { topProbability } from '../../cells/logits.ts';
-import { bestClass, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
+import { type CodeScores, classesOf, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
 import { LETTERS } from '../../colour/codes.ts';
 import type { FloatTensor, ModelSession } from '../../core/sessions.ts';
@@ -9,34 +9,26 @@ import { readLines, withMargin } from '../lines/line-model.ts';
 import { wordsOf } from '../lines/wording.ts';
 import type { StripItem } from './item.ts';
 
-/** How well a code's print says each letter and each number, in raw scores. */
-export interface CodeScores {
-  L: Float32Array;
-  N: Float32Array;
-}
-
+/** What a single code's print says, and the quantity beside it. */
 export interface ItemReading extends CodeScores {
   quantity: number | null;
 }
 
 export const scoresAt = ({ letter, num }: Record<string, FloatTensor>, cell: number): CodeScores => ({
-  L: letter.data.slice(cell * LETTER_CLASSES, (cell + 1) * LETTER_CLASSES),
-  N: num.data.slice(cell * NUMBER_CLASSES, (cell + 1) * NUMBER_CLASSES),
+  letters: letter.data.slice(cell * LETTER_CLASSES, (cell + 1) * LETTER_CLASSES),
+  numbers: num.data.slice(cell * NUMBER_CLASSES, (cell + 1) * NUMBER_CLASSES),
 });
 
-export const letterSure = ({ L }: CodeScores): number => topProbability(L, 0, LETTER_CLASSES);
-const bestNumber = ({ N }: CodeScores): number => bestClass(N, 0, NUMBER_CLASSES);
-export const codeRead = (scores: CodeScores): string =>
-  LETTERS[bestClass(scores.L, 0, LETTER_CLASSES)] + bestNumber(scores);
+export const letterSure = ({ letters }: CodeScores): number => topProbability(letters, 0, LETTER_CLASSES);
 
 /** The scores of a code that is beyond doubt. */
 export function sureScores(code: string): CodeScores {
   const scores = {
-    L: new Float32Array(LETTER_CLASSES).fill(-8),
-    N: new Float32Array(NUMBER_CLASSES).fill(-8),
+    letters: new Float32Array(LETTER_CLASSES).fill(-8),
+    numbers: new Float32Array(NUMBER_CLASSES).fill(-8),
   };
-  scores.L[LETTERS.indexOf(code[0])] = 8;
-  scores.N[Number(code.slice(1))] = 8;
+  scores.letters[LETTERS.indexOf(code[0])] = 8;
+  scores.numbers[Number(code.slice(1))] = 8;
   return scores;
 }
 
@@ -58,7 +50,7 @@ export async function readPieces(
     const first = scoresAt(scores, nextCode++);
     const second = own.faintCode && scoresAt(scores, nextFaint++);
     const chosen = second && letterSure(second) > letterSure(first) ? second : first;
-    const digits = own.digits.map(() => bestNumber(scoresAt(scores, nextDigit++)));
+    const digits = own.digits.map(() => classesOf(scoresAt(scores, nextDigit++), 0).number);
     const quantity = digits.every((digit) => digit < 10) ? Number(digits.join('')) : 0;
     return { ...chosen, quantity: quantity || null };
   });

@@ -1,24 +1,25 @@
+import { type CodeScores, normalCodeOf } from '../../cells/model.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import { boxSize } from '../../image/pixel-box.ts';
+import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { groupBy } from '../../math/group.ts';
 import { cutStrip, FEWEST } from './cut-strip.ts';
 import { namedByColour, type ReadItem } from './name-by-colour.ts';
-import { type CodeScores, codeRead, letterSure, readPieces, readWhole, sureScores } from './read-items.ts';
+import { letterSure, readPieces, readWhole, sureScores } from './read-items.ts';
 import { voteOnItems } from './vote.ts';
 
 /** A bar as it was read, for whoever compares it with the grid. */
 export interface StripBar extends CodeScores {
   /** The code that its print says, whatever the grid has. */
-  free: string;
-  qty: number | null;
-  anchor: Rgb | null;
+  printed: string;
+  quantity: number | null;
+  colour: Rgb | null;
   /** Pieces of print too faint to be read. */
-  fp: number;
-  /** The bar's left, top, right and bottom, then its code's left, top, width and height. */
-  geom: readonly number[];
+  faintParts: number;
+  /** Where its code stands. */
+  place: PixelBox;
 }
 
 export interface StripLegend {
@@ -81,7 +82,7 @@ function assemble(ctx: EngineContext, read: readonly ReadItem[], areBars: boolea
   const words: string[] = [];
   const anchorOf: Record<string, Rgb> = {};
   for (const { item, reading } of areBars ? read : namedByColour(read)) {
-    const code = codeRead(reading);
+    const code = normalCodeOf(reading, 0);
     const { quantity } = reading;
     if (code in legend || letterSure(reading) < 0.5) continue;
     legend[code] = quantity ?? 1;
@@ -101,19 +102,13 @@ function assemble(ctx: EngineContext, read: readonly ReadItem[], areBars: boolea
   };
 }
 
-function barOf({ item: { box, print, parts, colour }, reading }: ReadItem): StripBar {
-  const glyph = parts?.glyph ?? print[0];
-  const { w, h } = boxSize(glyph);
-  return {
-    free: codeRead(reading),
-    qty: reading.quantity,
-    anchor: colour,
-    fp: parts?.faintParts ?? 0,
-    geom: [box.x0, box.y0, box.x1, box.y1, glyph.x0, glyph.y0, w, h],
-    L: reading.L,
-    N: reading.N,
-  };
-}
+const barOf = ({ item: { print, parts, colour }, reading }: ReadItem): StripBar => ({
+  ...reading,
+  printed: normalCodeOf(reading, 0),
+  colour,
+  faintParts: parts?.faintParts ?? 0,
+  place: parts?.glyph ?? print[0],
+});
 
 function groupRows(read: readonly ReadItem[]): { barsRaw: StripBar[] }[] | null {
   const rows = [...groupBy(read, ({ item }) => item.row).values()];

@@ -1,20 +1,20 @@
 import { createCanvas } from '@napi-rs/canvas';
 import { expect, test } from 'vitest';
 import { pixelsOf } from '../../../training/charts/pixels.ts';
+import { type CodeScores, normalCodeOf } from '../../cells/model.ts';
 import { testContext } from '../../core/testing.ts';
-import { codeRead } from './read-items.ts';
 import type { StripBar } from './read-strip.ts';
 import { nativeRereadBars } from './reread.ts';
 
 /** Scores whose letter has this probability. */
-function scores(letter: number, probability: number): { L: Float32Array; N: Float32Array } {
-  const L = new Float32Array(16);
-  L[letter] = Math.log((15 * probability) / (1 - probability));
-  return { L, N: Float32Array.from({ length: 100 }, (_, number) => Number(number === letter)) };
+function scores(letter: number, probability: number): CodeScores {
+  const letters = new Float32Array(16);
+  letters[letter] = Math.log((15 * probability) / (1 - probability));
+  return { letters, numbers: Float32Array.from({ length: 100 }, (_, number) => Number(number === letter)) };
 }
 
 /** Reads a bar again whose print is twice as large in the uploaded picture; the model then sees a B1. */
-async function reread(glyph: [w: number, h: number], before: number, after: number, env = {}) {
+async function reread([width, height]: [number, number], before: number, after: number, env = {}) {
   const canvas = createCanvas(120, 80).getContext('2d');
   canvas.fillStyle = '#fff';
   canvas.fillRect(0, 0, 120, 80);
@@ -22,22 +22,22 @@ async function reread(glyph: [w: number, h: number], before: number, after: numb
   canvas.fillRect(24, 24, 30, 20);
   const decode = () => pixelsOf(canvas);
   const ctx = testContext(env, { decoders: { png: decode, jpeg: decode, libvips: async () => null } });
-  const { L, N } = scores(1, after);
+  const { letters, numbers } = scores(1, after);
   const model = {
-    run: async () => ({ letter: { data: L, dims: [1, 16] }, num: { data: N, dims: [1, 100] } }),
+    run: async () => ({ letter: { data: letters, dims: [1, 16] }, num: { data: numbers, dims: [1, 100] } }),
   };
   const bar: StripBar = {
     ...scores(0, before),
-    free: 'A0',
-    qty: 5,
-    anchor: null,
-    fp: 0,
-    geom: [0, 0, 60, 40, 12, 12, ...glyph],
+    printed: 'A0',
+    quantity: 5,
+    colour: null,
+    faintParts: 0,
+    place: { x0: 12, y0: 12, x1: 11 + width, y1: 11 + height },
   };
   const picture = { file: new Uint8Array(), w: 60, h: 40, scale: 0.5 };
   const better = await nativeRereadBars(ctx, model, picture, [bar]);
-  expect(bar.qty).toBe(5);
-  return [better, bar.free, codeRead(bar)];
+  expect(bar.quantity).toBe(5);
+  return [better, bar.printed, normalCodeOf(bar, 0)];
 }
 
 test.each<[string, Parameters<typeof reread>, string]>([

@@ -1,3 +1,4 @@
+import { normalCodeOf } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
@@ -5,11 +6,11 @@ import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
 import { decodeFile } from '../../image/decode.ts';
-import { boxSize, unite } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, unite } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch, PixelImage, RgbImage } from '../../image/types.ts';
 import { isAtLeast, levelsIn } from './pieces.ts';
-import { codeRead, letterSure, scoresAt } from './read-items.ts';
+import { letterSure, scoresAt } from './read-items.ts';
 import type { StripBar } from './read-strip.ts';
 import { stripImage } from './strip-image.ts';
 
@@ -25,8 +26,8 @@ export async function nativeRereadBars(
 ): Promise<number> {
   const { setting } = ctx;
   const small = bars.filter((bar) => {
-    const longer = Math.max(bar.geom[6], bar.geom[7]);
-    return longer < setting('LEG_SN_GLYPH') && letterSure(bar) < setting('LEG_SN_OLDC');
+    const { w, h } = boxSize(bar.place);
+    return Math.max(w, h) < setting('LEG_SN_GLYPH') && letterSure(bar) < setting('LEG_SN_OLDC');
   });
   if (!small.length || Math.round(Math.max(w, h) / scale) > setting('LEG_SNATIVE_MAXEDGE')) return 0;
   let image: PixelImage;
@@ -36,7 +37,7 @@ export async function nativeRereadBars(
     return 0;
   }
   const cut = small.flatMap((bar) => {
-    const cell = cutCode(image, bar.geom, scale);
+    const cell = cutCode(image, bar.place, scale);
     return cell ? [{ bar, cell }] : [];
   });
   if (!cut.length) return 0;
@@ -50,15 +51,17 @@ export async function nativeRereadBars(
   for (const [i, { bar }] of cut.entries()) {
     const read = scoresAt(scores, i);
     if (!(letterSure(read) > letterSure(bar) + setting('LEG_SN_MARGIN'))) continue;
-    Object.assign(bar, read, { free: codeRead(read) });
+    Object.assign(bar, read, { printed: normalCodeOf(read, 0) });
     better++;
   }
   return better;
 }
 
 /** The code's print in the full picture; null where none stands at its place. */
-function cutCode(image: PixelImage, geom: readonly number[], scale: number): CellPatch | null {
-  const [left, top, width, height] = geom.slice(4).map((length) => length / scale);
+function cutCode(image: PixelImage, place: PixelBox, scale: number): CellPatch | null {
+  const [left, top] = [place.x0 / scale, place.y0 / scale];
+  const printed = boxSize(place);
+  const [width, height] = [printed.w / scale, printed.h / scale];
   const marginX = Math.max(6, 0.6 * width);
   const marginY = Math.max(4, 0.5 * height);
   const crop = {

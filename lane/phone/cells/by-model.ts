@@ -31,5 +31,5 @@ export async function readByModel(model: ModelSession, cells: readonly CellPatch
 
 function readOf(scores: CellScores, cell: number): OcrRead {
   if ((blankProbability(scores, cell) ?? 0) >= 0.5) return NOTHING;
-  return { text: codeOf(scores, cell), conf: readProbability(scores.letter, scores.num, cell) };
+  return { text: codeOf(scores, cell), conf: readProbability(scores, cell) };
 }

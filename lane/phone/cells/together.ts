@@ -36,11 +36,11 @@ export async function readTogether(
       cropCode: (index) => cropCode(picture, loc, index),
     },
   );
-  const { codes, logitStore: logits } = read;
+  const { codes, logits } = read;
   if (paper) nameBlackBeads({ ...read, cells, logits }, paper.base);
   for (const [i, text] of codes.entries()) {
     const box = cellBox(picture, loc, cellAt(i, cols));
-    const conf = logits ? readProbability(logits.L, logits.N, i) : 1;
+    const conf = logits ? readProbability(logits, i) : 1;
     if (box) cellReads.cache.set(boxKey(box), text ? { text, conf } : NOTHING);
   }
 }

@@ -94,10 +94,10 @@ function adopt({ codes, logits }: ReadGrid, i: number, code: string, isPadded: b
     scores.fill(RULED_OUT, i * classes, (i + 1) * classes);
     scores[i * classes + read] = READ;
   };
-  write(logits.L, LETTER_CLASSES, letter);
-  write(logits.N, NUMBER_CLASSES, number);
-  write(logits.K, LENGTH_CLASSES, Number(isPadded));
-  logits.B[i] = 0;
+  write(logits.letters, LETTER_CLASSES, letter);
+  write(logits.numbers, NUMBER_CLASSES, number);
+  write(logits.lengths, LENGTH_CLASSES, Number(isPadded));
+  logits.emptiness[i] = 0;
   const printed = printedCode(letter, number, isPadded);
   const isNew = codes[i] !== printed;
   codes[i] = printed;
