@@ -1,4 +1,4 @@
-import type { GridGeometry } from '../../lane/image/types.ts';
+import type { GridGeometry } from '../../lane/geometry/lattice.ts';
 import { type Picture, pictureSize } from '../shell/picture.ts';
 
 /** A chart under manual alignment. What is measured on it is in pixels of the working copy. */

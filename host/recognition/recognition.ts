@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { Hono } from 'hono';
 import { stream } from 'hono/streaming';
 import type { RecognitionProgress } from '../../lane/core/host.ts';
-import type { GridGeometry } from '../../lane/image/types.ts';
+import type { GridGeometry } from '../../lane/geometry/lattice.ts';
 import { ConfirmedLattice, FittedLattice, fieldOf, LegendBox } from './request.ts';
 import { type Answer, failure } from './verdict.ts';
 

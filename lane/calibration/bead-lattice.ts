@@ -1,8 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { type Axis, strides } from '../geometry/axis.ts';
-import { cutOut } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { cutOut, type GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { type BeadHeat, type BeadLattice, HEAT_STEP, heatAround } from '../lattice/beads/fit.ts';
 import { coverPicture } from '../lattice/full-lattice.ts';
 import { findLargeBox } from '../lattice/gridcrop.ts';

@@ -1,8 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { pitchLead } from '../core/run-state.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import { isLattice, isSquare, type Located } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, isLattice, isSquare, type Located } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { findBeadLattice } from '../lattice/beads/detect.ts';
 import { type BeadLattice, HEAT_STEP } from '../lattice/beads/fit.ts';
 import type { LocateAgain } from '../lattice/final-checks.ts';

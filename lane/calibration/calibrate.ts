@@ -1,6 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { liesOnLines } from '../lattice/edges/on-lines.ts';
 import { CLEAR, readingClearness } from './code-clearness.ts';
 import { focusOnCodes } from './code-size.ts';

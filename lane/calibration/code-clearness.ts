@@ -4,7 +4,8 @@ import { readMargin } from '../cells/logits.ts';
 import { blankProbability } from '../cells/model.ts';
 import { SAMPLE, samplePrinted } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
-import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
 
 /** Codes that stand upright are read with leads beyond this, nearly all others with less. */

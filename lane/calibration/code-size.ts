@@ -1,6 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
-import { isSquare } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, isSquare } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { readingClearness } from './code-clearness.ts';
 
 /** Shares of a cell to leave off on each side, the smaller one first: the other may cut long codes off. */

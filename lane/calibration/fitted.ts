@@ -1,7 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import { isLattice } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, isLattice } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { locate } from '../lattice/locate.ts';
 import { mean, phaseDistance } from '../math/numeric.ts';
 

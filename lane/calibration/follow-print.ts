@@ -1,5 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { CLEAR, readingClearness } from './code-clearness.ts';
 
 /** Where hardly any are, something else is wrong. */

@@ -1,5 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { readingLead } from './code-clearness.ts';
 
 /** So few cells tell already where a lattice lies quite wrong. */

@@ -1,8 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import { pitchLead } from '../core/run-state.ts';
 import type { ModelSessions } from '../core/sessions.ts';
-import { isLattice } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, isLattice } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import type { LocateAgain } from '../lattice/final-checks.ts';
 import { pitchByRulers } from '../rulers/pitch-evidence.ts';
 import { titleMetaRead } from '../text/title-glyphs.ts';

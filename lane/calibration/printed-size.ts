@@ -1,8 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
 import type { PerAxis } from '../geometry/axis.ts';
-import { gridOf } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, gridOf } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { endsOnBarePaper, endsOnGrid, movedOntoGrid } from '../lattice/edges/open-end.ts';
 import { fitsCodes, hasCodesBeside, reachCodes } from '../lattice/edges/printed-codes.ts';
 import { type RulerSize, sizeByRulers } from '../rulers/size.ts';

@@ -1,6 +1,6 @@
 import type { ModelSession } from '../core/sessions.ts';
-import { isLattice, isSquare } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, isLattice, isSquare } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { liesOnLines } from '../lattice/edges/on-lines.ts';
 import type { KnownLines, LocateAgain, LocateOptions } from '../lattice/final-checks.ts';
 import { settleOnCodes } from './calibrate.ts';

@@ -1,8 +1,9 @@
 import { areOneColour, CELL, cellMedian } from '../cells/patch.ts';
 import { SAMPLE } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { quarterTurned } from '../image/quarter-turn.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';
 import { mean } from '../math/numeric.ts';
 import { readingLeads, sampleCodes, UPRIGHT } from './code-clearness.ts';

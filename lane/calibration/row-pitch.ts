@@ -1,5 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 
 const MIN_ROWS = 30;
 /** Rows left out at each end: a title often reaches into the first ones, a legend into the last. */

@@ -12,8 +12,8 @@ import {
   type Span,
   spanLength,
 } from '../geometry/axis.ts';
-import { cutOut, geometryOf, gridOf } from '../geometry/lattice.ts';
-import type { GridGeometry, LineScores, PixelImage } from '../image/types.ts';
+import { cutOut, type GridGeometry, geometryOf, gridOf, type LineScores } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { isPlainCell, measureBorders } from '../lattice/borders.ts';
 import { isEmptyLine } from '../lattice/edges/running-lines.ts';
 import { brightnessOf, settleLattice } from '../lattice/settle.ts';

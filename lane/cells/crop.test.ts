@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { cropBox, cropCells, cropCode, isBlank } from './crop.ts';
 
 /** An image whose red tells the column, green the row. */

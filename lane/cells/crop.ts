@@ -1,5 +1,6 @@
 import type { Rgb } from '../colour/lab.ts';
-import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { rint } from '../math/numeric.ts';
 import { CELL, cellMedian, inkShare } from './patch.ts';
 

@@ -1,9 +1,9 @@
 import { readingClearness } from '../calibration/code-clearness.ts';
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
-import { isLattice, isSquare, scaled } from '../geometry/lattice.ts';
+import { type GridGeometry, isLattice, isSquare, scaled } from '../geometry/lattice.ts';
 import { decodeFile } from '../image/decode.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import { locate } from '../lattice/locate.ts';
 import type { Reading } from './reading.ts';
 import type { RunPicture } from './state.ts';

@@ -1,7 +1,7 @@
 import { type EngineContext, forNewRun } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import { rememberingModel } from '../core/remembering-model.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import type { RecognitionResult } from '../result.ts';
 import { assembleResult } from './assemble.ts';
 import { changesSince, noteOrigins, takeSnapshot } from './changes.ts';

@@ -1,11 +1,11 @@
 import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
-import { scaled } from '../geometry/lattice.ts';
+import { type GridGeometry, scaled } from '../geometry/lattice.ts';
 import { brightened } from '../image/brighten.ts';
 import { decodeImage } from '../image/decode.ts';
 import type { Tilt } from '../image/lean.ts';
 import { latticeStraightened } from '../image/straighten.ts';
-import type { GridGeometry, RgbImage } from '../image/types.ts';
+import type { RgbImage } from '../image/types.ts';
 import type { LaneFullResult } from '../phone/result.ts';
 import type { ThinResult } from '../phone/thin/run.ts';
 import type { RecognitionResult } from '../result.ts';

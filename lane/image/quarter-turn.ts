@@ -1,4 +1,5 @@
-import type { GridGeometry, Move, PixelImage } from './types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { Move, PixelImage } from './types.ts';
 
 /** Turns a picture clockwise by quarters. */
 export function quarterTurned({ rgb, w, h }: PixelImage, quarters: number): PixelImage {

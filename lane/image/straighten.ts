@@ -1,6 +1,7 @@
+import type { GridGeometry } from '../geometry/lattice.ts';
 import type { Lean, Tilt } from './lean.ts';
 import { redraw } from './redraw.ts';
-import type { GridGeometry, Move, PixelImage, Point } from './types.ts';
+import type { Move, PixelImage, Point } from './types.ts';
 
 interface Size {
   w: number;

@@ -1,8 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { AxisCells, AxisLattice, PerAxis } from '../geometry/axis.ts';
-import { geometryOf, gridOf, isLattice, type Located } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, geometryOf, gridOf, isLattice, type Located } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { phaseDistance } from '../math/numeric.ts';
 import { rulerOcrRead } from '../rulers/four-sides.ts';
 import { latticeBetweenRulers } from '../rulers/ruler-bands.ts';

@@ -1,6 +1,6 @@
 import { type AxisCells, type AxisLattice, other, type PerAxis } from '../geometry/axis.ts';
-import { gridOf, isSquare } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, gridOf, isSquare } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { fold, upperMedian } from '../math/numeric.ts';
 import { blobRuns, edgeTouch } from './half-pitch-cells.ts';
 import { borderSeries, leastColouredPhase, rulerTicks, type Suspect } from './half-pitch-signs.ts';

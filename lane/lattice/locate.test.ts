@@ -6,7 +6,7 @@ import { createContext, type EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { testContext } from '../core/testing.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { nodeHost } from '../node/host.ts';
 import { adoptPrinted, checkLattice, type LocateOptions } from './final-checks.ts';
 import { locate } from './locate.ts';

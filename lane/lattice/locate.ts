@@ -10,8 +10,8 @@ import {
   type PerAxis,
   SIDES,
 } from '../geometry/axis.ts';
-import { cutOut, isSquare, type Located } from '../geometry/lattice.ts';
-import type { LineScores, PixelImage } from '../image/types.ts';
+import { cutOut, isSquare, type LineScores, type Located } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { findInParts } from './clearest-part.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';

@@ -1,5 +1,6 @@
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { luma601 } from '../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import { blurred } from '../math/numeric.ts';
 
 /** A picture's brightness, wherever its pixels are kept. */

@@ -1,6 +1,7 @@
 import type { CellCodes } from '../cells/cell-codes.ts';
 import { codeKey } from '../colour/codes.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { codeColours } from './scan/grid-colours.ts';
 
 const MIN_CELLS = 8;

@@ -1,5 +1,5 @@
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
-import type { GridGeometry } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import type { NativeDetector } from '../text/detect.ts';
 import type { NativeReader } from '../text/read.ts';
 import type { NativeVision } from '../text/title.ts';

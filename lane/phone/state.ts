@@ -1,7 +1,8 @@
 import type { Buckets } from '../cells/buckets.ts';
 import type { OcrRead } from '../core/sessions.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import type { SideChecks } from '../rulers/side-labels.ts';
 import type { TextRulers } from '../rulers/text-rulers.ts';
 import { boxKey, type ReadStats, rememberingReader } from '../text/crop-readers.ts';

@@ -1,7 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { type Axis, other } from '../geometry/axis.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { type RulerBandFit, readRulerBand } from './band-judge.ts';
 import { type InkSetting, looksNumbered, type RulerBand } from './band-read.ts';
 import type { BandWindow } from './glyphs.ts';

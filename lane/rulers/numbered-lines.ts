@@ -4,8 +4,8 @@ import { blankProbability, NUMBER_CLASSES } from '../cells/model.ts';
 import { cellMedian } from '../cells/patch.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import { type Axis, other, strides } from '../geometry/axis.ts';
-import { gridOf } from '../geometry/lattice.ts';
-import type { CellPatch, GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, gridOf } from '../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../image/types.ts';
 import { type CellPrint, type Count, countCells } from './count-cells.ts';
 
 /** A ruler along a line of a lattice's cells. */

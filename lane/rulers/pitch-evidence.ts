@@ -1,6 +1,7 @@
 import type { Axis } from '../geometry/axis.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { luma709 } from '../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 
 /** The distance at which a strip's print repeats most clearly. */
 export interface StripPitch {

@@ -1,6 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { luma709 } from '../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import { gaps, mean, phaseDistance, upperMedian } from '../math/numeric.ts';
 import { mergedRuns, type Run, runsOf } from '../math/runs.ts';
 import { bestComb, fitTeeth } from './comb.ts';

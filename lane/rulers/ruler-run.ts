@@ -1,8 +1,8 @@
 import type { EngineContext } from '../core/context.ts';
 import type { OcrRead } from '../core/sessions.ts';
 import type { Axis, AxisCells } from '../geometry/axis.ts';
-import { gridOf } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, gridOf } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import type { NativeDetector, TextBox } from '../text/detect.ts';
 import type { TextSessions } from '../text/read.ts';
 import type { Side } from './four-sides.ts';

@@ -1,8 +1,7 @@
 import type { OcrRead } from '../core/sessions.ts';
 import type { Axis } from '../geometry/axis.ts';
-import { gridOf } from '../geometry/lattice.ts';
+import { type GridGeometry, gridOf } from '../geometry/lattice.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
-import type { GridGeometry } from '../image/types.ts';
 
 /** Whether printed numbers confirm a lattice on top, bottom, left and right; empty when nobody could look. */
 export type SideChecks = readonly boolean[];

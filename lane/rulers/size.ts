@@ -1,7 +1,7 @@
 import type { ModelSession } from '../core/sessions.ts';
 import { type Axis, type Box, other, type PerAxis, type Span } from '../geometry/axis.ts';
-import { cutOut, gridOf } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { cutOut, type GridGeometry, gridOf } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import { type NumberedLine, readNumberedLine } from './numbered-lines.ts';
 
 /** How surely a ruler stands right beside its grid. */

@@ -1,7 +1,7 @@
 import type { EngineContext } from '../core/context.ts';
 import type { Axis, PerAxis } from '../geometry/axis.ts';
-import { gridOf } from '../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import { type GridGeometry, gridOf } from '../geometry/lattice.ts';
+import type { PixelImage } from '../image/types.ts';
 import type { Region } from '../text/detect.ts';
 import { charactersOf, type TextSessions } from '../text/read.ts';
 import { axisOf, type Side } from './four-sides.ts';

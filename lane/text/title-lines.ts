@@ -1,7 +1,8 @@
+import type { GridGeometry } from '../geometry/lattice.ts';
 import { cropped } from '../image/cut.ts';
 import { luma709 } from '../image/luma.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import { upperMedian } from '../math/numeric.ts';
 import { type Run, runLength, runsOf } from '../math/runs.ts';
 

@@ -1,7 +1,8 @@
 import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions, OcrRead } from '../core/sessions.ts';
+import type { GridGeometry } from '../geometry/lattice.ts';
 import type { PixelBox } from '../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../image/types.ts';
+import type { PixelImage } from '../image/types.ts';
 import { boundedTextBoxes, type NativeDetector, type Region } from './detect.ts';
 import { type BatchSessions, ppRecBatch } from './read.ts';
 

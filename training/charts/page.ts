@@ -1,5 +1,5 @@
 import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas';
-import type { GridGeometry } from '../../lane/image/types.ts';
+import type { GridGeometry } from '../../lane/geometry/lattice.ts';
 import { drawCells, edge, lineCentre } from './cells.ts';
 import { css } from './colours.ts';
 import { cssFont } from './fonts.ts';

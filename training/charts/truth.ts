@@ -1,5 +1,6 @@
 import type { Rgb } from '../../lane/colour/lab.ts';
-import type { GridGeometry, PixelImage } from '../../lane/image/types.ts';
+import type { GridGeometry } from '../../lane/geometry/lattice.ts';
+import type { PixelImage } from '../../lane/image/types.ts';
 
 export interface Box {
   x: number;

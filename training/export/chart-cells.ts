@@ -1,7 +1,8 @@
 import { cropCell, cropCells, isPlain } from '../../lane/cells/crop.ts';
 import { CELL, cellMedian } from '../../lane/cells/patch.ts';
 import { LETTERS } from '../../lane/colour/codes.ts';
-import type { CellPatch, GridGeometry } from '../../lane/image/types.ts';
+import type { GridGeometry } from '../../lane/geometry/lattice.ts';
+import type { CellPatch } from '../../lane/image/types.ts';
 import type { Random } from '../charts/random.ts';
 import { type Chart, legibility } from '../charts/truth.ts';
 import type { CellLabel } from './cell-record.ts';

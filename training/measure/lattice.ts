@@ -1,7 +1,6 @@
 import type { EngineContext } from '../../lane/core/context.ts';
 import type { ModelSessions } from '../../lane/core/sessions.ts';
-import { isLattice } from '../../lane/geometry/lattice.ts';
-import type { GridGeometry } from '../../lane/image/types.ts';
+import { type GridGeometry, isLattice } from '../../lane/geometry/lattice.ts';
 import { locate } from '../../lane/lattice/locate.ts';
 import { searchedPicture } from '../charts/searched-picture.ts';
 import type { Chart } from '../charts/truth.ts';

@@ -1,6 +1,7 @@
 import { codeKey } from '../../../lane/colour/codes.ts';
 import { createEngine } from '../../../lane/engine.ts';
-import type { GridGeometry, PixelImage } from '../../../lane/image/types.ts';
+import type { GridGeometry } from '../../../lane/geometry/lattice.ts';
+import type { PixelImage } from '../../../lane/image/types.ts';
 import { nodeHost } from '../../../lane/node/host.ts';
 import { TEST_KINDS, testCharts } from '../../../training/charts/test-charts.ts';
 import type { Chart } from '../../../training/charts/truth.ts';

@@ -1,4 +1,4 @@
-import type { GridGeometry } from '../../../lane/image/types.ts';
+import type { GridGeometry } from '../../../lane/geometry/lattice.ts';
 import type { Rgb } from './palette.ts';
 import { findPrint, luma, type Pixels, type Print } from './print.ts';
 

@@ -1,4 +1,4 @@
-import type { GridGeometry } from '../../../lane/image/types.ts';
+import type { GridGeometry } from '../../../lane/geometry/lattice.ts';
 import { settleLattice } from '../../../lane/lattice/settle.ts';
 import { readBottomLegend } from './bottom-legend.ts';
 import { brightness, colourOfCell, commonPrints, inkOfCell } from './cells.ts';

@@ -1,7 +1,7 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import { normCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 
 const SMALLEST = 8;
 const FEWEST_PAIRS = 200;

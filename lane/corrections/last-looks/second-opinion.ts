@@ -4,7 +4,8 @@ import { codeOf, scoreInBatches } from '../../cells/model.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { openExtraModel } from '../../core/model-sessions.ts';
-import type { CellPatch, GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { CellPatch } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { groupBy } from '../../math/group.ts';
 

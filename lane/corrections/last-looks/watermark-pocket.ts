@@ -4,9 +4,10 @@ import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD, nearestTwo } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { inkComponents } from '../../glyph/ink.ts';
 import { luma601 } from '../../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { commonColour, recountUnprinted } from './anchors.ts';
 

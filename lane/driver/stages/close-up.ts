@@ -1,9 +1,9 @@
 import { CLEAR, readingClearness } from '../../calibration/code-clearness.ts';
 import type { EngineContext } from '../../core/context.ts';
-import { scaled } from '../../geometry/lattice.ts';
+import { type GridGeometry, scaled } from '../../geometry/lattice.ts';
 import { redraw } from '../../image/redraw.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { RecognitionRun } from '../state.ts';
 import { uploaded, WORTHWHILE } from './full-size.ts';
 

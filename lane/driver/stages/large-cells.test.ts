@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { scaled } from '../../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { type GridGeometry, scaled } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { paint } from '../../lattice/testing.ts';
 import { nodeHost } from '../../node/host.ts';
 import { decodePNG } from '../../node/png.ts';

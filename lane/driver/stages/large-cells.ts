@@ -1,7 +1,16 @@
 import { CLEAR, readingClearness } from '../../calibration/code-clearness.ts';
-import { geometryOf, gridOf, isLattice, isSquare, type Located, scaled } from '../../geometry/lattice.ts';
+import type { ModelSession } from '../../core/sessions.ts';
+import {
+  type GridGeometry,
+  geometryOf,
+  gridOf,
+  isLattice,
+  isSquare,
+  type LineScores,
+  type Located,
+  scaled,
+} from '../../geometry/lattice.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
-import type { GridGeometry, LineScores } from '../../image/types.ts';
 import type { RecognitionRun, RunPicture } from '../state.ts';
 
 /** Cells that are cut from larger ones skip pixels, so that thin strokes break. */
@@ -29,33 +38,52 @@ async function shrinkLarge(
 ): Promise<Located> {
   const { picture, sessions } = run;
   if (picture.taken || picture.partOf || Math.max(picture.w, picture.h) < 2 * SMALLEST) return found;
-  const clearnessOn = async (loc: Located, on: RunPicture) =>
-    isLattice(loc) ? readingClearness(sessions.cell, on, loc) : 0;
-  const clearness = await clearnessOn(found, picture);
+  const clearness = await clearnessOf(sessions.cell, { loc: found, picture });
   const isLarge = found !== null && isSquare(found) && found.pitchX >= LARGE;
   if (found && isSquare(found) && !isLarge && (found.isSure || clearness >= READABLE)) return found;
   const smaller = halved(picture);
-  run.picture = smaller;
   const same = isLarge ? resized(found, 1 / 2) : null;
-  const clearAsIs = await clearnessOn(same, smaller);
-  const again = clearAsIs < CLEAR ? await findInScale(run, find) : null;
-  if (isLattice(again)) {
-    const larger = resized(again, picture.scale / run.picture.scale);
-    // What is as wide there only tells its edges less well.
-    if (found && !isLarge && hasPitchOf(found, larger)) {
-      run.picture = picture;
-      return found;
-    }
-    // The codes of smaller cells need the whole picture.
-    const [loc, on] =
-      Math.min(larger.pitchX, larger.pitchY) >= LARGE ? [again, run.picture] : [larger, picture];
-    if ((await clearnessOn(loc, on)) > Math.max(READABLE, clearness, clearAsIs)) {
-      run.picture = on;
-      return loc;
+  const clearAsIs = await clearnessOf(sessions.cell, { loc: same, picture: smaller });
+  if (clearAsIs < CLEAR) {
+    const another = await findAnother(run, smaller, find, isLarge ? null : found);
+    const clearest = Math.max(READABLE, clearness, clearAsIs);
+    if (another && (await clearnessOf(sessions.cell, another)) > clearest) {
+      run.picture = another.picture;
+      return another.loc;
     }
   }
   run.picture = same ? smaller : picture;
   return same ? shrinkLarge(run, same, find) : found;
+}
+
+/** A lattice, and the picture on which it lies. */
+interface Sight<Loc = GridGeometry> {
+  loc: Loc;
+  picture: RunPicture;
+}
+
+const clearnessOf = async (
+  model: ModelSession,
+  { loc, picture }: Sight<GridGeometry | null>,
+): Promise<number> => (loc ? readingClearness(model, picture, loc) : 0);
+
+/** What is found on a smaller picture unless that is the lattice known, on the picture that shows it best. */
+async function findAnother(
+  run: RecognitionRun,
+  smaller: RunPicture,
+  find: () => Promise<Located>,
+  known: GridGeometry | null,
+): Promise<Sight | null> {
+  const { picture } = run;
+  run.picture = smaller;
+  const loc = await findInScale(run, find);
+  if (!isLattice(loc)) return null;
+  const larger = resized(loc, picture.scale / run.picture.scale);
+  // What is as wide there only tells its edges less well.
+  if (known && hasPitchOf(known, larger)) return null;
+  // The codes of smaller cells need the whole picture.
+  const areLarge = Math.min(larger.pitchX, larger.pitchY) >= LARGE;
+  return areLarge ? { loc, picture: run.picture } : { loc: larger, picture };
 }
 
 const hasPitchOf = (one: GridGeometry, other: GridGeometry): boolean =>

@@ -1,7 +1,7 @@
 import { readingClearness } from '../../calibration/code-clearness.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { doubledLattice } from '../../corrections/last-looks/half-pitch.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { Reading, Rerun } from '../reading.ts';
 import type { RecognitionRun } from '../state.ts';
 

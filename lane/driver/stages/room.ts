@@ -1,5 +1,5 @@
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { redraw } from '../../image/redraw.ts';
-import type { GridGeometry } from '../../image/types.ts';
 import type { RunPicture } from '../state.ts';
 
 /** Cells shown beyond a frame that cut a chart: a few that were missed, and its ruler. */

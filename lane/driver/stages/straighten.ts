@@ -1,5 +1,6 @@
 import { quartersToUpright } from '../../calibration/reading-direction.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { cropped } from '../../image/cut.ts';
 import type { Tilt } from '../../image/lean.ts';
 import { beforeTurn, latticeTurned, quarterTurned } from '../../image/quarter-turn.ts';
@@ -8,7 +9,7 @@ import { showsStripes } from '../../image/screen-stripes.ts';
 import { findSheet } from '../../image/sheet.ts';
 import { isTilted, straighten, toTaken } from '../../image/straighten.ts';
 import { measureTilt } from '../../image/tilt.ts';
-import type { GridGeometry, Move, PixelImage, RgbImage } from '../../image/types.ts';
+import type { Move, PixelImage, RgbImage } from '../../image/types.ts';
 import type { RunPicture } from '../state.ts';
 
 /** How a photographed chart leans; null for screenshots and other charts that stand straight. */

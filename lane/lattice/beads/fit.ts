@@ -1,4 +1,4 @@
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { autocorrelation } from '../../math/fft.ts';
 import { fitLine, summitBeside } from '../../math/fit.ts';
 

@@ -1,6 +1,6 @@
 import { type Axis, other } from '../../geometry/axis.ts';
-import { gridOf } from '../../geometry/lattice.ts';
-import type { GridGeometry, Move, PixelImage } from '../../image/types.ts';
+import { type GridGeometry, gridOf } from '../../geometry/lattice.ts';
+import type { Move, PixelImage } from '../../image/types.ts';
 import { followLines, type Shifts } from './follow-lines.ts';
 
 /** Less, in pitches, isn't worth the sharpness that redrawing costs. */

@@ -9,9 +9,9 @@ import {
   type Span,
   spanLength,
 } from '../../geometry/axis.ts';
-import { gridOf } from '../../geometry/lattice.ts';
+import { type GridGeometry, gridOf } from '../../geometry/lattice.ts';
 import { luma709 } from '../../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { quantile } from '../../math/numeric.ts';
 import { type Borders, isPlainCell, measureBorders } from '../borders.ts';
 import { GC, GR } from '../features.ts';

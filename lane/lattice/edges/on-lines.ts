@@ -1,6 +1,6 @@
 import { type Axis, other } from '../../geometry/axis.ts';
-import { gridOf } from '../../geometry/lattice.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import { type GridGeometry, gridOf } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { mean } from '../../math/numeric.ts';
 import { measureBorders } from '../borders.ts';
 import { hasLinedPaper } from './lined-box.ts';

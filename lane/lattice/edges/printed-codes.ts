@@ -22,8 +22,8 @@ import {
   SIDES,
   type Span,
 } from '../../geometry/axis.ts';
-import { cutOut, geometryOf, gridOf } from '../../geometry/lattice.ts';
-import type { CellPatch, GridGeometry, PixelImage } from '../../image/types.ts';
+import { cutOut, type GridGeometry, geometryOf, gridOf } from '../../geometry/lattice.ts';
+import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { isPlainCell } from '../borders.ts';
 
 /**

@@ -1,7 +1,8 @@
 import { type CellCodes, countCells } from '../../cells/cell-codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { isNearWhite } from '../../colour/shade.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { codeColours } from '../scan/grid-colours.ts';
 
 /** What was read on one block. */

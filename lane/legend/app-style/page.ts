@@ -1,6 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { belowGrid } from '../below-grid.ts';
 
 /** A page as an app exports it, with the part of it that may hold the key. */

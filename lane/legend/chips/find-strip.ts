@@ -1,7 +1,8 @@
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 
 /** First and last column; 1 for a chip too pale to be seen, put where the others' rhythm wants one. */

@@ -1,6 +1,7 @@
 import { type EngineContext, trace } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { losesCodes } from '../../lattice/edges/printed-codes.ts';
 import { type ChipStrip, chipStripFind } from './find-strip.ts';
 import { countNamedChips } from './named.ts';

@@ -1,7 +1,8 @@
 import type { ModelSession } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { isDarkPage, swapLightness, withLightnessSwapped } from '../paper/light-page.ts';
 import { grainOf } from '../paper/paper.ts';
 import { onWhitePaper } from '../paper/white-paper.ts';

@@ -1,7 +1,8 @@
 import { cellsByCode } from '../../cells/buckets.ts';
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 
 /** Where a cell is looked at, as shares of its sides: print covers some of these places, never all. */
 const PLACES = [

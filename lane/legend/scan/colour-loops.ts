@@ -5,7 +5,8 @@ import { ciede2000, colourDistance, type Lab, type Rgb, rgbToLab } from '../../c
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import { BEAD_LABS } from '../../colour/nearest.ts';
 import { isNearWhite } from '../../colour/shade.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { type Evidence, isClaimed, move, release, sharesHead } from './evidence.ts';
 import { forCentres } from './grid-colours.ts';
 import type { LegendItem } from './items.ts';

@@ -1,7 +1,8 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 
 /** Codes of the bead families that most charts use; the others are too often misread to count by. */
 const COMMON = /^[A-H]\d{1,2}$/;

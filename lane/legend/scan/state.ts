@@ -1,8 +1,9 @@
 import type { CellCodes } from '../../cells/cell-codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { GridColours } from './grid-colours.ts';
 
 /** How a scan may be narrowed, and which readers help it. */

@@ -1,5 +1,6 @@
 import type { Rgb } from '../../colour/lab.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 
 /** A cell's own colour, without what is printed on it. */
 export interface CellBody {

@@ -1,5 +1,6 @@
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { luma709 } from '../../image/luma.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { type Cell, isPrinted } from './print.ts';
 
 const SIDE = 8;

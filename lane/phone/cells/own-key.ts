@@ -3,7 +3,7 @@ import { haveOwnColours } from '../../cells/own-colours.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { breathe } from '../breathe.ts';
 import { cellCode } from '../codes.ts';
 import type { Key } from '../key.ts';

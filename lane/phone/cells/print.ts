@@ -1,8 +1,9 @@
 import type { Rgb } from '../../colour/lab.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { medianColour, pixelsIn } from '../../image/box-pixels.ts';
 import { luma709 } from '../../image/luma.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 
 /** A cell of a lattice, or one just outside it. */

@@ -1,10 +1,10 @@
 import { cropCodeIn } from '../../cells/crop.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { cropped } from '../../image/cut.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { distinctPatches } from '../../image/same-patches.ts';
-import type { GridGeometry } from '../../image/types.ts';
 import { boxKey } from '../../text/crop-readers.ts';
 import { readAtScales } from '../../text/read.ts';
 import { logLine } from '../progress.ts';

@@ -1,5 +1,6 @@
 import { colourDistance, type Lab, rgbToLab } from '../../colour/lab.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { Key } from '../key.ts';
 import type { LegendAudit } from '../legend/types.ts';
 import { bodyColours, type CellBody } from './body-colours.ts';

@@ -1,4 +1,4 @@
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { TitleSpec } from '../../text/title.ts';
 import type { PhoneRun } from '../state.ts';
 

@@ -1,5 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { fold } from '../../math/numeric.ts';
 import { isOverBudget, logLine, mark } from '../progress.ts';
 import type { LatticeChoice, PhoneRun } from '../state.ts';

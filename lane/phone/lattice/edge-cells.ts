@@ -1,5 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { shuffled } from '../../math/shuffle.ts';
 import { boxKey } from '../../text/crop-readers.ts';
 import { isWritten } from '../cells/marks.ts';

@@ -1,5 +1,4 @@
-import { scaled } from '../../geometry/lattice.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import { type GridGeometry, scaled } from '../../geometry/lattice.ts';
 import type { PhoneRun } from '../state.ts';
 
 /** The lattice that whoever started the run wants the chart read with, in pixels of the working picture. */

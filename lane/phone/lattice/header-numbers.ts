@@ -1,7 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession, OcrRead } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import {
   headerOffset,
   headerVotes,

@@ -1,6 +1,7 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession, OcrRead } from '../../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { PairingOptions } from '../../text/pair.ts';
 import type { NativeReader } from '../../text/read.ts';
 import type { PhoneReaders } from '../options.ts';

@@ -1,6 +1,7 @@
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { cropped } from '../../image/cut.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { LegendRows } from './types.ts';
 
 /** The part of a picture in which the legend is read. */

@@ -1,7 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSessions } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { type Pairs, ppPairTokens } from '../../text/pair.ts';
 import { charactersOf } from '../../text/read.ts';
 import { beadCode, keyCode } from '../codes.ts';

@@ -1,7 +1,8 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { boxSize } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { legendBoxReader } from '../../text/crop-readers.ts';
 import { boundedTextBoxes, SHORT_SIDE, type TextBox } from '../../text/detect.ts';
 import { ppRecBatch, readAtScales, type TextSessions } from '../../text/read.ts';

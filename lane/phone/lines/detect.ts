@@ -1,6 +1,7 @@
 import type { ModelSession } from '../../core/sessions.ts';
 import type { Axis } from '../../geometry/axis.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { candidatesOf, type LineComb } from './candidates.ts';
 import { fitPitch, type PitchFit } from './pitch.ts';
 import { type Profiles, profilesOf } from './profiles.ts';

@@ -4,8 +4,9 @@ import { LENGTH_CLASSES, LETTER_CLASSES, NUMBER_CLASSES } from '../../cells/mode
 import { codeKey, LETTERS, printedCode } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { OcrRead } from '../../core/sessions.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { PixelImage } from '../../image/types.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import { charactersOf, ppRecBatch, readAtScales, type TextSessions } from '../../text/read.ts';
 import { cellAt, cellBox } from '../cells/print.ts';

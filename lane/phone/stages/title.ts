@@ -1,6 +1,6 @@
 import { sizedAs } from '../../calibration/title-size.ts';
 import type { EngineContext } from '../../core/context.ts';
-import type { GridGeometry } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
 import { losesCodes, reachCodes } from '../../lattice/edges/printed-codes.ts';
 import { readDeclaration, type TitleSpec } from '../../text/title.ts';
 import { titleMetaRead } from '../../text/title-glyphs.ts';

@@ -1,7 +1,8 @@
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
-import type { GridGeometry, PixelImage } from '../../image/types.ts';
+import type { GridGeometry } from '../../geometry/lattice.ts';
+import type { PixelImage } from '../../image/types.ts';
 import { ppRecBox } from '../../text/read.ts';
 import { type Cell, cellAt, cellBox, middleOfCell } from '../cells/print.ts';
 import { cellCode } from '../codes.ts';
