@@ -20,20 +20,20 @@ export const beadingRun = {
   drawingTs: null as string | null,
   /** While this pattern is in hand, its beading goes on where it was left, and is saved in the same drawing. */
   kept: null as KeptPattern | null,
-  /** How far each drawing has come that was beaded since the app began. */
-  progress: new Map<string, BeadingProgress>(),
+  /** How far the drawings have come that were saved or opened since the app began; null before their first bead. */
+  progress: new Map<string, BeadingProgress | null>(),
   /** The way back leads to the photo page. */
   isFromPhoto: false,
 };
 
 /**
- * A pattern comes back in hand that others have taken the place of: its beading goes on where its drawing stands now,
+ * A pattern comes back in hand that others have taken the place of: it goes on in its drawing, where that stands now,
  * which may have been opened by itself meanwhile, or deleted.
  */
-export function goOnWithBeading(last: KeptPattern): void {
+export function goOnWithDrawing(last: KeptPattern): void {
   if (beadingRun.kept?.pattern === last.pattern) return;
   const progress = last.ts === null ? last.progress : beadingRun.progress.get(last.ts);
-  if (progress) beadingRun.kept = { ...last, progress };
+  if (progress !== undefined) beadingRun.kept = { ...last, progress };
 }
 
 /** From a finished pattern to its beads: by way of the consumption page, where there is one. */

@@ -3,7 +3,7 @@ import type { Brand } from '../pattern/palettes.ts';
 import type { PixelData } from '../pattern/types.ts';
 import { assign } from '../shell/assign.ts';
 import { byId } from '../shell/dom.ts';
-import { beadingRun, goOnWithBeading, type KeptPattern } from './beading-run.ts';
+import { beadingRun, goOnWithDrawing, type KeptPattern } from './beading-run.ts';
 import { beginNewPicture, exitPixelMode, setPatternAgain, showEditor } from './canvas.ts';
 import { type ConversionChoices, editor } from './state.ts';
 
@@ -77,7 +77,7 @@ export function photoInHand(): PhotoInHand | null {
 export function takeBack({ pattern, kept, state }: PhotoInHand): void {
   assign(editor, { ...state, ...state.madeWith });
   showChoices(state.conversion);
-  if (kept) goOnWithBeading(kept);
+  if (kept) goOnWithDrawing(kept);
   setPatternAgain(pattern);
 }
 

@@ -113,6 +113,7 @@ function restoreRouteByMeta(meta: DrawingMeta, picture: Picture, ts: string | nu
       isDraft: isDraft && !isBeading,
       progress,
     };
+    if (ts) beadingRun.progress.set(ts, progress);
   }
   if (isBeading) services.openBeadingPage?.({ boardSize, anchorPos });
   else if (isDraft && pixelData?.unread?.size) services.goOnReviewing?.();

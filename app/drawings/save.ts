@@ -85,5 +85,7 @@ function rememberSaved(ts: string, isDraft: boolean): void {
   if (!pattern) return;
   editor.savedVersion = version;
   const isBeaded = beadingRun.kept?.version === version && beadingRun.kept.progress;
-  if (!isBeaded) beadingRun.kept = { pattern, version, ts, isDraft, progress: null };
+  if (isBeaded) return;
+  beadingRun.kept = { pattern, version, ts, isDraft, progress: null };
+  beadingRun.progress.set(ts, null);
 }

@@ -136,6 +136,14 @@ test('the page opens again as it was left, with changes kept as one draft', asyn
   press('#phColorList .btn');
   press('[data-tab=my]');
   expect(await drawings()).toBe(before + 1);
+
+  press('#myDrawingsGrid .drawing:nth-child(2) .work');
+  await eventually(() => expect(find('#bcPage').className).toContain('active'));
+  app.__appHandleBack?.();
+  await openPage();
+  press('#phColorList .btn');
+  press('#photoPageBack');
+  expect(await drawings()).toBe(before + 1);
 });
 
 test('the beading of the photo goes on where its drawing stands, which was opened by itself meanwhile', async () => {
