@@ -8,6 +8,7 @@ import {
   plainBackground,
   sampleRow,
 } from '../pattern/conversion.ts';
+import { assign } from '../shell/assign.ts';
 import { byId, findById } from '../shell/dom.ts';
 import { createPace } from '../shell/pace.ts';
 import { atMost, bandReader, type Picture, pictureSize } from '../shell/picture.ts';
@@ -23,18 +24,22 @@ const LONGEST_SIDE = 4096;
 
 /** Makes a picture file the current pattern. Files that are no pictures are ignored. */
 export function processImage(file: File | null | undefined): Promise<void> {
-  return openPicture(file, '正在转换像素画...', async (photo) => {
+  return openPicture(file, '正在转换像素画...', async (photo, isLeft) => {
     const picture = await atMost(photo, LONGEST_SIDE);
     if (picture !== photo && 'close' in photo) photo.close();
-    services.clearKeystoneState?.();
-    beginNewPicture();
-    exitPixelMode();
-    editor.currentMode = 'perler';
-    editor.sourceImage = picture;
-    editor.currentGridSize = selectedGridSize();
-    editor.highlightedColour = null;
-    await drawPixelArt(editor.currentGridSize, true);
-    showEditor();
+    const conversion = chosenValues();
+    const currentGridSize = selectedGridSize();
+    const converted = await convertPhoto(picture, currentGridSize, isLeft);
+    if (!converted) return null;
+    return () => {
+      services.clearKeystoneState?.();
+      beginNewPicture();
+      exitPixelMode();
+      assign(editor, { sourceImage: picture, conversion, currentGridSize });
+      assign(editor, { currentMode: 'perler', highlightedColour: null });
+      setPattern(converted.pattern, converted.rawPixelColors);
+      showEditor();
+    };
   });
 }
 
@@ -45,10 +50,10 @@ let running = 0;
 export const isConverting = (): boolean => running > 0;
 
 /**
- * Converts the source picture with `gridSize` cells on its long side. Until it has ended the old pattern stays;
- * a run or another picture that comes meanwhile replaces this one. Undo leads back to it, unless it shows another picture.
+ * Converts the source picture again, after a change of size, palette or background. Until that has ended the old pattern
+ * stays, and undo leads back to it; a run or another picture that comes meanwhile replaces this one.
  */
-async function drawPixelArt(gridSize: number, isNewPicture = false): Promise<void> {
+export async function convertAgain(): Promise<void> {
   const picture = editor.sourceImage;
   if (!picture) return;
   const run = ++latestRun;
@@ -57,9 +62,9 @@ async function drawPixelArt(gridSize: number, isNewPicture = false): Promise<voi
   try {
     // Undo may have brought other choices back.
     const isOvertaken = () => run !== latestRun || picture !== editor.sourceImage || !areChosen(choices);
-    const converted = await convertPhoto(picture, gridSize, isOvertaken);
+    const converted = await convertPhoto(picture, editor.currentGridSize, isOvertaken);
     if (!converted) return;
-    const last = isNewPicture ? null : photoInHand();
+    const last = photoInHand();
     editor.conversion = choices;
     setPattern(converted.pattern, converted.rawPixelColors);
     if (last) keepStepsOf(last.pattern, () => takeBack(last));
@@ -104,6 +109,3 @@ function findBackground(samples: CellSamples, grid: GridSize): Set<number> {
 
 export const selectedGridSize = (): number =>
   Number.parseInt(byId('sizeSelect', HTMLSelectElement).value, 10);
-
-/** After a change of size, palette or background. */
-export const convertAgain = (): Promise<void> => drawPixelArt(editor.currentGridSize);

@@ -16,8 +16,10 @@ import { editor } from './state.ts';
 export function processPixelImage(file: File | null | undefined): Promise<void> {
   return openPicture(file, '正在读取像素图纸...', async (picture) => {
     const pattern = await readPattern(picture, chooseBlockSize(picture));
-    services.clearKeystoneState?.();
-    showPattern(pattern);
+    return () => {
+      services.clearKeystoneState?.();
+      showPattern(pattern);
+    };
   });
 }
 

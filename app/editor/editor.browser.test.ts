@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { chooseFile, eventually, inPage, openApp } from '../shell/testing.ts';
+import { chooseFile, drawnPicture, eventually, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('editor');
 const { find, openPhoto } = inPage(app);
@@ -43,5 +43,15 @@ test('a damaged picture is named at once and leaves the pattern as it was', asyn
   chooseFile(find('#fileInput'), new File(['no picture'], 'broken.png', { type: 'image/png' }));
   await eventually(() => expect(alert).toHaveBeenCalledWith('图片加载失败，请换一张试试'));
   expect(find('#loadingOverlay').className).not.toContain('active');
+  expect(text('#statSize')).toBe(before);
+});
+
+test('the back key leaves a picture that still loads, and the pattern as it was', async () => {
+  const before = text('#statSize');
+  chooseFile(find('#fileInput'), await drawnPicture(['r'], 64));
+  expect(find('#loadingOverlay').className).toContain('active');
+  app.__appHandleBack?.();
+  expect(find('#loadingOverlay').className).not.toContain('active');
+  await new Promise((resolve) => setTimeout(resolve, 500)); // it would have come up by then
   expect(text('#statSize')).toBe(before);
 });

@@ -26,8 +26,11 @@ function readPixels(picture: Picture): FilterPicture {
 
 /** Loads a photo file and shows it in four colours. */
 export function loadFilterPicture(file: File): Promise<void> {
-  const show = (picture: Picture) => openInEditor(readPixels(picture), 'fourcolor');
-  return openPicture(file, '滤镜处理中...', show, '图片读取失败，请重试');
+  const prepare = async (picture: Picture) => {
+    const pixels = readPixels(picture);
+    return () => openInEditor(pixels, 'fourcolor');
+  };
+  return openPicture(file, '滤镜处理中...', prepare, '图片读取失败，请重试');
 }
 
 /** Lets the user pick another photo from the album. */
