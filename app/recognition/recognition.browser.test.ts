@@ -65,6 +65,8 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
   expect(text('#ccBkStats')).toBe('少1 · 2 颗');
 
   find('.tile').click();
+  await eventually(() => expect(find('#ccNear').checkVisibility()).toBe(true));
+  expect(text('#ccNearPlace')).toBe('第 1 行 · 第 1 列');
   find('#ccAssignBtn').click();
   find<HTMLInputElement>('#ccAssignSearch').value = ' b02 ';
   find('#ccAssignSearch').dispatchEvent(new Event('input'));
