@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { doubleTap, drawnPicture, eventually, openApp, touch } from '../shell/testing.ts';
+import { drawnPicture, eventually, openApp } from '../shell/testing.ts';
 import type { RecognitionResult } from './answer.ts';
 
 const CODES = ['A1', 'A1', 'B2', null];
@@ -22,8 +22,6 @@ const find = <T extends HTMLElement>(selector: string) => app.document.querySele
 const text = (selector: string) => find(selector).textContent;
 const isOpen = (id: string) => find(`#${id}`).classList.contains('active');
 const back = () => app.__appHandleBack?.();
-/** Two fingers on the chart, so far apart. */
-const fingers = (apart: number) => [190 - apart / 2, 190 + apart / 2].map((x): [number, number] => [x, 300]);
 
 /** Picks the chart from the album and lets the recogniser answer as recorded. */
 async function recognise(result: RecognitionResult, uri = picture) {
@@ -54,19 +52,12 @@ test('a chart is checked, corrected and kept when the user steps back and on aga
   expect(text('#cgInfo')).toBe('4×1 网格 · 填充 0 格 · 2 色');
   const chart = find<HTMLCanvasElement>('#checkGridCanvas');
   await eventually(() => expect(chart.width).toBeGreaterThan(300));
-  const whole = chart.toDataURL();
-  await touch(fingers(20), fingers(180));
-  expect(chart.toDataURL() === whole).toBe(false);
-  await doubleTap([190, 300]);
-  expect(chart.toDataURL() === whole).toBe(true);
   find('#cgConfirm').click();
   expect(chart.width).toBe(0); // nothing of it is shown with the next one
   expect(text('#ccInfo')).toContain('1 色有差异请核对');
   expect(text('#ccBkStats')).toBe('少1 · 2 颗');
 
   find('.tile').click();
-  await eventually(() => expect(find('#ccNear').checkVisibility()).toBe(true));
-  expect(text('#ccNearPlace')).toBe('第 1 行 · 第 1 列');
   find('#ccAssignBtn').click();
   find<HTMLInputElement>('#ccAssignSearch').value = ' b02 ';
   find('#ccAssignSearch').dispatchEvent(new Event('input'));

@@ -8,7 +8,6 @@ import type { RecognitionResult } from '../answer.ts';
 import { markRecognitionTiming } from '../bridge.ts';
 import { beadsToCheck } from '../check-beads.ts';
 import { chartPicture, recognition } from '../session.ts';
-import { bindCloserLook } from './closer-look.ts';
 import { drawLatticeCheck } from './draw.ts';
 
 /** Where the user goes from here. */
@@ -25,13 +24,11 @@ let checked: RecognitionResult | null = null;
 /** The check was reopened for a result that is already the current pattern. */
 let isApplied = false;
 let picture: Picture | null = null;
-let closer = new DOMMatrix();
 
 /** Shows the result's lattice over the chart, to be judged by eye. */
 export function openCheckGrid(result: RecognitionResult, wasApplied: boolean): void {
   checked = result;
   isApplied = wasApplied;
-  closer = new DOMMatrix();
   byId('cgInfo', HTMLElement).textContent = infoText(result);
   byId('cgToggleFill', HTMLInputElement).checked = true;
   byId('cgToggleGrid', HTMLInputElement).checked = true;
@@ -86,7 +83,6 @@ function drawCheckGrid(): void {
     showFill: byId('cgToggleFill', HTMLInputElement).checked,
     showGrid: byId('cgToggleGrid', HTMLInputElement).checked,
     ratio,
-    closer,
   });
 }
 
@@ -124,13 +120,5 @@ export function startCheckGrid(from: Road): void {
   for (const id of ['cgToggleFill', 'cgToggleGrid']) {
     byId(id, HTMLInputElement).addEventListener('change', drawCheckGrid);
   }
-  const canvas = byId('checkGridCanvas', HTMLCanvasElement);
-  new ResizeObserver(drawCheckGrid).observe(canvas);
-  bindCloserLook(canvas, {
-    view: () => closer,
-    change(view) {
-      closer = view;
-      drawCheckGrid();
-    },
-  });
+  new ResizeObserver(drawCheckGrid).observe(byId('checkGridCanvas', HTMLCanvasElement));
 }

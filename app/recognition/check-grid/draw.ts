@@ -12,8 +12,6 @@ interface CheckView {
   showGrid: boolean;
   /** Device pixels a layout pixel. */
   ratio: number;
-  /** How the fingers have enlarged what the box shows at first. */
-  closer: DOMMatrix;
 }
 
 const LINES = 'rgba(0, 170, 235, 0.9)'; // no chart prints its own lines in this colour
@@ -34,7 +32,7 @@ export function drawLatticeCheck(
   const onPicture = placesOf(result);
   const cells = cornersOf({ left: 0, top: 0, right: cols, bottom: rows });
   const chart = onPicture && cells.map(({ x, y }) => mapPoint(onPicture, x, y));
-  const toBox = view.closer.multiply(placePicture(box, size, chart));
+  const toBox = placePicture(box, size, chart);
   const toDevice = new DOMMatrix().scaleSelf(view.ratio);
   context.setTransform(toDevice);
   context.fillStyle = '#FFFFFF';

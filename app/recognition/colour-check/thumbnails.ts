@@ -1,5 +1,4 @@
 import type { ChartSource } from '../../pattern/types.ts';
-import { assign } from '../../shell/assign.ts';
 import { boundsOf, cornersOf, mapPoint } from '../../shell/homography.ts';
 import { type Picture, pictureSize, readableCanvas } from '../../shell/picture.ts';
 import type { CheckBead } from '../check-beads.ts';
@@ -46,50 +45,24 @@ export function thumbnailOf({ x, y }: CheckBead): string | null {
   const place = `${x},${y}`;
   const known = cut.get(place);
   if (known || !source || !picture) return known ?? null;
+  const onChart = tileOnChart(source, x, y);
+  const tile = cornersOf({ left: 0, top: 0, right: SIDE, bottom: SIDE });
+  const cell = boundsOf(tile.map((corner) => onChart.transformPoint(corner)));
+  const { width, height } = pictureSize(picture);
+  const left = Math.max(0, Math.floor(cell.left));
+  const top = Math.max(0, Math.floor(cell.top));
+  const cropW = Math.min(width, Math.ceil(cell.right)) - left;
+  const cropH = Math.min(height, Math.ceil(cell.bottom)) - top;
+  if (cropW < 2 || cropH < 2) return null;
   drawing ??= readableCanvas(SIDE, SIDE);
-  if (!drawCells(drawing, tileOnChart(source, x, y))) return null;
+  drawing.resetTransform();
+  drawing.fillStyle = '#FFFFFF';
+  drawing.fillRect(0, 0, SIDE, SIDE);
+  drawing.setTransform(onChart.inverse());
+  drawing.drawImage(picture, left, top, cropW, cropH, left, top, cropW, cropH);
   const thumbnail = drawing.canvas.toDataURL('image/jpeg', 0.85);
   cut.set(place, thumbnail);
   return thumbnail;
-}
-
-/** Cells that are shown to each side of a bead. */
-const AROUND = 2;
-
-/** Draws the bead, framed, among its neighbours on the chart; false while there is no picture of them. */
-export function drawNeighbours(canvas: HTMLCanvasElement, { x, y }: CheckBead): boolean {
-  const context = canvas.getContext('2d');
-  if (!source || !picture || !context) return false;
-  assign(canvas, { width: SIDE * (2 * AROUND + 1), height: SIDE * (2 * AROUND + 1) });
-  drawCells(context, tileOnChart(source, x, y).translate(-AROUND * SIDE, -AROUND * SIDE));
-  context.resetTransform();
-  const frame = (lineWidth: number, strokeStyle: string) => {
-    assign(context, { lineWidth, strokeStyle });
-    context.strokeRect(AROUND * SIDE, AROUND * SIDE, SIDE, SIDE);
-  };
-  frame(18, '#FFFFFF');
-  frame(8, getComputedStyle(canvas).color);
-  return true;
-}
-
-/** Fills a canvas, which `onChart` maps to the chart, with what is printed there; false beyond the picture's edges. */
-function drawCells(context: CanvasRenderingContext2D, onChart: DOMMatrix): boolean {
-  if (!picture) return false;
-  const { width: right, height: bottom } = context.canvas;
-  const corners = cornersOf({ left: 0, top: 0, right, bottom });
-  const part = boundsOf(corners.map((corner) => onChart.transformPoint(corner)));
-  const { width, height } = pictureSize(picture);
-  const left = Math.max(0, Math.floor(part.left));
-  const top = Math.max(0, Math.floor(part.top));
-  const cropW = Math.min(width, Math.ceil(part.right)) - left;
-  const cropH = Math.min(height, Math.ceil(part.bottom)) - top;
-  if (cropW < 2 || cropH < 2) return false;
-  context.resetTransform();
-  context.fillStyle = '#FFFFFF';
-  context.fillRect(0, 0, right, bottom);
-  context.setTransform(onChart.inverse());
-  context.drawImage(picture, left, top, cropW, cropH, left, top, cropW, cropH);
-  return true;
 }
 
 /** The map from a tile to its cell on the chart: a photograph may lie on its side, or lean, and is read upright. */

@@ -1,9 +1,9 @@
 import { clamp } from '../../shell/clamp.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { byId } from '../../shell/dom.ts';
 import type { Point } from '../../shell/homography.ts';
 import type { CheckBead } from '../check-beads.ts';
 import { activeBeads, colourCheck } from './state.ts';
-import { drawNeighbours, hasChart, thumbnailOf } from './thumbnails.ts';
+import { hasChart, thumbnailOf } from './thumbnails.ts';
 
 const pane = () => byId('ccBeads', HTMLElement);
 
@@ -65,21 +65,6 @@ function showCount(): void {
   byId('ccSelCount', HTMLElement).textContent =
     colourCheck.selected.size > 0 ? `已选 ${colourCheck.selected.size} 颗` : '';
   byId('ccQuick', HTMLElement).classList.toggle('off', colourCheck.selected.size === 0);
-  showNeighbours();
-}
-
-/** A blurred code is told by what lies around it, and a bead found on the sheet by its row and column. */
-function showNeighbours(): void {
-  const [id] = colourCheck.selected;
-  const bead = colourCheck.selected.size === 1 && activeBeads().find((one) => one.id === id);
-  const near = byId('ccNear', HTMLElement);
-  // Under a finger that paints it would be in the way.
-  near.hidden = !bead || colourCheck.paint || !drawNeighbours(byId('ccNearPicture', HTMLCanvasElement), bead);
-  if (!bead || near.hidden) return;
-  byId('ccNearPlace', HTMLElement).textContent = `第 ${bead.y + 1} 行 · 第 ${bead.x + 1} 列`;
-  const { top, height } = pane().getBoundingClientRect();
-  const { bottom = 0 } = tiles.get(bead.id)?.getBoundingClientRect() ?? {};
-  near.classList.toggle('high', bottom > top + height / 2);
 }
 
 function select(id: number, on: boolean): void {
@@ -153,9 +138,6 @@ export function startTiles(): void {
     if (!tile) return;
     select(idOf(tile), !colourCheck.selected.has(idOf(tile)));
     showCount();
-  });
-  onPress('ccNear', () => {
-    byId('ccNear', HTMLElement).hidden = true;
   });
   startPainting();
 }
