@@ -1,4 +1,4 @@
-import { byId } from '../shell/dom.ts';
+import { byId, showPressed } from '../shell/dom.ts';
 import { formatTime, pauseTimer, startTimer, timerSeconds } from './clock.ts';
 import { allDone, colourProgress } from './flow.ts';
 import { guideState } from './session.ts';
@@ -40,7 +40,7 @@ export function updateBars(): void {
     bdBlockBtn: guideState.block.on,
     bdMarkBtn: guideState.mark.mode !== 'off',
   };
-  for (const [id, on] of Object.entries(switches)) byId(id, HTMLElement).classList.toggle('on', on);
+  for (const [id, on] of Object.entries(switches)) showPressed(byId(id, HTMLElement), on);
   setIcon('bdCountBtn', COUNT_ICONS[guideState.countMode]);
 }
 

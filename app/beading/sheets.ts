@@ -73,7 +73,7 @@ function colourSheet(guide: BeadingGuide): TemplateResult {
           <span class="bead ${done ? 'done' : ''}" style=${beadColour(hex)}></span>
           <b>${name}</b><span class="soft num">${count}</span>
         </button>
-        <button class="tickbox ${done ? 'on' : ''}" @click=${press(tick)}>
+        <button class="tickbox ${done ? 'on' : ''}" aria-pressed=${done} @click=${press(tick)}>
           <span>${done ? '✓' : '勾'}</span>
         </button>
         <button aria-label="上移" @click=${press(() => moveColour(guide, at, -1))}><i class="ico ico-up">↑</i></button>

@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { assign } from '../shell/assign.ts';
-import { dots, switchRow } from '../shell/controls.ts';
+import { dots, option, switchRow } from '../shell/controls.ts';
 import { blocksOf } from './board-geometry.ts';
 import { toggle } from './flow.ts';
 import { numberRow } from './number-row.ts';
@@ -59,17 +59,12 @@ export function blockSheet(guide: BeadingGuide, { change, close }: SheetActions)
   const switchBlocks = () => assign(block, block.on ? { on: false, active: -1 } : { on: true });
   const resize = (size: { width?: number; height?: number }) =>
     change(() => assign(block, { ...size, active: -1 }));
-  const preset = (side: number) => html`
-    <button
-      class="option num ${block.width === side && block.height === side ? 'on' : ''}"
-      @click=${() => resize({ width: side, height: side })}
-    >
-      ${side}×${side}
-    </button>`;
-  const direction = (dir: 'left' | 'right', text: string) => html`
-    <button class="option ${block.dir === dir ? 'on' : ''}" @click=${() => change(() => (block.dir = dir))}>
-      ${text}
-    </button>`;
+  const preset = (side: number) => {
+    const isOn = block.width === side && block.height === side;
+    return option(`${side}×${side}`, isOn, () => resize({ width: side, height: side }), 'num');
+  };
+  const direction = (dir: 'left' | 'right', text: string) =>
+    option(text, block.dir === dir, () => change(() => (block.dir = dir)));
   return html`
     <h2>分块</h2>
     <div class="body">
@@ -98,13 +93,10 @@ function blockNumbers(guide: BeadingGuide, change: SheetActions['change']): Temp
     else change(() => toggle(block.done, block.active));
     keepTicks();
   };
-  const number = (_block: unknown, position: number) => html`
-    <button
-      class="option num ${block.done.has(position) ? 'done' : ''} ${position === block.active ? 'on' : ''}"
-      @click=${() => pick(position)}
-    >
-      ${position + 1}
-    </button>`;
+  const number = (_block: unknown, position: number) => {
+    const look = block.done.has(position) ? 'num done' : 'num';
+    return option(position + 1, position === block.active, () => pick(position), look);
+  };
   return html`
     <h3 class="section">从哪块开始拼（${across}列×${down}行，共${order.length}块）</h3>
     <div class="block-numbers">${order.map(number)}</div>

@@ -4,7 +4,7 @@ import { drawPhotoPattern } from '../pattern/draw-pattern.ts';
 import type { PixelData, SampledColor } from '../pattern/types.ts';
 import { assign } from '../shell/assign.ts';
 import { setBodyState } from '../shell/body-state.ts';
-import { byId, findById, onPress } from '../shell/dom.ts';
+import { byId, findById, onPress, showPressed } from '../shell/dom.ts';
 import { openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
 import { editor, markChanged } from './state.ts';
@@ -120,7 +120,7 @@ export function startPatternCanvas(): void {
   const bindToggle = (id: string, flag: 'showGrid' | 'showDebugColors') => {
     onPress(id, () => {
       editor[flag] = !editor[flag];
-      byId(id, HTMLElement).classList.toggle('active', editor[flag]);
+      showPressed(byId(id, HTMLElement), editor[flag], 'active');
       renderCanvas(editor.highlightedColour);
     });
   };

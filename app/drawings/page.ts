@@ -2,7 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html';
 import emptyPicture from '../look/art/empty.svg';
 import { beadTotal } from '../pattern/counts.ts';
 import { assign } from '../shell/assign.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { byId, onChoice, onPress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { createPace } from '../shell/pace.ts';
@@ -151,18 +151,6 @@ function leaveFor(panel: string): void {
   byId(panel, HTMLElement).click();
 }
 
-/** Chips of which one is chosen. */
-function bindChips(id: string, choose: (chip: HTMLElement) => void): void {
-  const chips = byId(id, HTMLElement).querySelectorAll<HTMLElement>('.chip');
-  for (const chip of chips) {
-    chip.addEventListener('click', () => {
-      for (const other of chips) other.classList.toggle('on', other === chip);
-      choose(chip);
-      showCards();
-    });
-  }
-}
-
 export function startDrawingsPage(): void {
   assign(services, { showMyDrawingsPage });
   document.addEventListener('drawingsChanged', () => {
@@ -172,10 +160,12 @@ export function startDrawingsPage(): void {
   onPress('mdpCalc', () => leaveFor('photoUploadPanel'));
   onPress('mdpUpload', () => leaveFor('pixelUploadPanel'));
   byId('mdpSearch', HTMLInputElement).addEventListener('input', showCards);
-  bindChips('dwModes', ({ dataset }) => {
+  onChoice('dwModes', ({ dataset }) => {
     filter.mode = dataset.m ?? 'all';
+    showCards();
   });
-  bindChips('dwStatus', ({ dataset }) => {
+  onChoice('dwStatus', ({ dataset }) => {
     filter.status = dataset.s ?? 'all';
+    showCards();
   });
 }

@@ -6,7 +6,7 @@ import { followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
 import { saveDrawing } from '../drawings/save.ts';
 import type { Bead, Cell } from '../pattern/types.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { byId, onPress, showPressed } from '../shell/dom.ts';
 
 type Tool = 'eraser' | 'brush' | 'eyedropper';
 
@@ -28,7 +28,7 @@ function showTools(): void {
   };
   for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
     const isActive = tool === activeTool;
-    byId(BUTTONS[tool], HTMLElement).classList.toggle('active', isActive);
+    showPressed(byId(BUTTONS[tool], HTMLElement), isActive, 'active');
     byId(`${BUTTONS[tool]}Status`, HTMLElement).textContent = isActive ? hints[tool] : '';
   }
   const swatch = byId('brushSwatch', HTMLElement);

@@ -14,7 +14,7 @@ import { loadSavedDrawings } from '../drawings/store.ts';
 import { beadTotal, byCount } from '../pattern/counts.ts';
 import { albumPickAsFile } from '../shell/album-picker.ts';
 import { assign } from '../shell/assign.ts';
-import { byId, onPress, onSinglePress } from '../shell/dom.ts';
+import { byId, onPress, onSinglePress, showPressed } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { services } from '../shell/services.ts';
@@ -69,7 +69,7 @@ function syncPattern(): void {
   byId('phPreviewCard', HTMLElement).hidden = !isShown;
   for (const look of ['go', 'small']) byId('phCalcBtn', HTMLElement).classList.toggle(look, isShown);
   byId('phCalcBtn', HTMLElement).classList.toggle('quiet', !isShown);
-  byId('phToolGrid', HTMLElement).classList.toggle('on', editor.showGrid);
+  showPressed(byId('phToolGrid', HTMLElement), editor.showGrid);
   if (isShown) drawPreview();
   syncCounts();
 }

@@ -1,4 +1,5 @@
-import { html, render } from 'lit-html';
+import { render } from 'lit-html';
+import { option } from '../shell/controls.ts';
 import { byId, onPress } from '../shell/dom.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../shell/layers.ts';
 
@@ -25,10 +26,7 @@ function openPickSheet(key: keyof typeof PICK_MAP, onPicked: () => void): void {
   };
   byId('phPickTitle', HTMLElement).textContent = title;
   render(
-    [...select.options].map(
-      ({ value, text }) => html`
-        <button class=${value === select.value ? 'option on' : 'option'} @click=${() => choose(value)}>${text}</button>`,
-    ),
+    [...select.options].map(({ value, text }) => option(text, value === select.value, () => choose(value))),
     byId('phPickList', HTMLElement),
   );
   openLayer('phPickMask');

@@ -7,7 +7,7 @@ import { isBright } from '../pattern/colour.ts';
 import { byCount } from '../pattern/counts.ts';
 import type { Bead, Cell } from '../pattern/types.ts';
 import { assign } from '../shell/assign.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { byId, onPress, showPressed } from '../shell/dom.ts';
 import { bindDragButton } from '../shell/drag-button.ts';
 import { myToast } from '../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
@@ -20,7 +20,7 @@ const BUTTONS = { brush: 'phEditBrush', picker: 'phEditPicker', eraser: 'phEditE
 
 function showEditState(): void {
   for (const [tool, id] of Object.entries(BUTTONS)) {
-    byId(id, HTMLElement).classList.toggle('on', tool === hand.tool);
+    showPressed(byId(id, HTMLElement), tool === hand.tool);
   }
   const { style } = byId('phBrushColorBtn', HTMLElement);
   style.backgroundColor = hand.colour ?? '';

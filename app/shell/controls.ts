@@ -1,5 +1,16 @@
 import { html, nothing, type TemplateResult } from 'lit-html';
 
+const choice =
+  (piece: 'chip' | 'option') =>
+  (content: unknown, isOn: boolean, press: () => unknown, look = ''): TemplateResult =>
+    html`
+    <button class="${piece} ${look} ${isOn ? 'on' : ''}" aria-pressed=${isOn} @click=${press}>${content}</button>`;
+
+/** One of a few words to choose from. */
+export const chip = choice('chip');
+/** The same with room for a second line. */
+export const option = choice('option');
+
 export const switchRow = (text: string, on: boolean, press: () => void, id?: string): TemplateResult => html`
   <label class="row">
     ${text}
@@ -35,7 +46,12 @@ export const dots = (
   <div class="dots">
     ${colours.map(
       (colour) => html`
-        <button class=${colour === chosen ? 'on' : ''} aria-label=${colour} @click=${() => pick(colour)}>
+        <button
+          class=${colour === chosen ? 'on' : ''}
+          aria-label=${colour}
+          aria-pressed=${colour === chosen}
+          @click=${() => pick(colour)}
+        >
           <span class="bead full" style=${`--c:${colour}`}></span>
         </button>`,
     )}

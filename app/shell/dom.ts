@@ -21,6 +21,27 @@ export function onSinglePress(id: string, action: () => unknown): void {
   onPress(id, ({ detail: taps }) => taps < 2 && action());
 }
 
+/** Shows a button as chosen or switched on, to screen readers too. */
+export function showPressed(button: HTMLElement, isOn: boolean, look: 'on' | 'active' = 'on'): void {
+  button.classList.toggle(look, isOn);
+  button.ariaPressed = String(isOn);
+}
+
+/** For the buttons in the element with the given id, of which one is always chosen. */
+export function onChoice(id: string, choose: (chosen: HTMLElement) => void): void {
+  const buttons = [...byId(id, HTMLElement).querySelectorAll('button')];
+  const show = (chosen: Element | undefined) => {
+    for (const button of buttons) showPressed(button, button === chosen);
+  };
+  show(buttons.find(({ classList }) => classList.contains('on')));
+  for (const button of buttons) {
+    button.addEventListener('click', () => {
+      show(button);
+      choose(button);
+    });
+  }
+}
+
 /** For fields whose sheet has one thing to do: the keyboard's enter key does it, once a word is put together. */
 export const onEnter =
   (action: () => void) =>

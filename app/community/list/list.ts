@@ -3,7 +3,8 @@ import { repeat } from 'lit-html/directives/repeat.js';
 import * as v from 'valibot';
 import { assign } from '../../shell/assign.ts';
 import { goBack } from '../../shell/back-router.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { chip } from '../../shell/controls.ts';
+import { byId, onChoice, onPress } from '../../shell/dom.ts';
 import { communityCall } from '../../shell/gateway.ts';
 import { isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { listOf } from '../../shell/lenient.ts';
@@ -69,9 +70,6 @@ function say(text: string): void {
 function draw(): void {
   const { items, theme, sort } = library;
   drawThemes();
-  for (const chip of byId('cmlSorts', HTMLElement).querySelectorAll('button')) {
-    chip.classList.toggle('on', chip.dataset.sort === sort);
-  }
   const chosen = chosenItems(items, theme, sort, readRecord(BLOCKED, listOf(v.string())) ?? []);
   say(chosen.length ? '' : '该分类暂无图纸');
   const fall = byId('cmlFall', HTMLElement);
@@ -83,10 +81,10 @@ function draw(): void {
 
 function drawThemes(): void {
   const themes = new Set(library.items.flatMap(({ theme }) => theme || []));
-  const chip = (theme: string, label: string) => html`
-    <button class=${library.theme === theme ? 'chip on' : 'chip'} @click=${() => choose({ theme })}>${label}</button>`;
+  const themeChip = (theme: string, label: string) =>
+    chip(label, library.theme === theme, () => choose({ theme }));
   render(
-    [chip('all', '全部'), ...[...themes].map((theme) => chip(theme, themeLabel(theme)))],
+    [themeChip('all', '全部'), ...[...themes].map((theme) => themeChip(theme, themeLabel(theme)))],
     byId('cmlThemes', HTMLElement),
   );
 }
@@ -135,9 +133,7 @@ export function startList(): void {
   addEventListener('online', () => {
     if (library.state === 'failed' && isLayerOpen('cmlPage')) void load();
   });
-  for (const button of byId('cmlSorts', HTMLElement).querySelectorAll('button')) {
-    button.addEventListener('click', () => choose({ sort: button.dataset.sort as Sort }));
-  }
+  onChoice('cmlSorts', ({ dataset }) => choose({ sort: dataset.sort as Sort }));
   byId('cmlScroll', HTMLElement).addEventListener('scroll', drawCards, { passive: true });
   window.addEventListener('resize', () => isLayerOpen('cmlPage') && draw());
 }

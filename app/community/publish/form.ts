@@ -3,6 +3,7 @@ import { live } from 'lit-html/directives/live.js';
 import { loadSavedDrawings, metaOf } from '../../drawings/store.ts';
 import { gridOfPattern } from '../../pattern/shared-grid.ts';
 import { assign } from '../../shell/assign.ts';
+import { chip } from '../../shell/controls.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { communityCall } from '../../shell/gateway.ts';
@@ -57,10 +58,7 @@ function draw(): void {
 }
 
 const themeChips = (chosen: Theme, choose: (theme: Theme) => void) =>
-  Object.entries(THEMES).map(
-    ([theme, label]) => html`
-      <button class=${theme === chosen ? 'chip on' : 'chip'} @click=${() => choose(theme as Theme)}>${label}</button>`,
-  );
+  Object.entries(THEMES).map(([theme, label]) => chip(label, theme === chosen, () => choose(theme as Theme)));
 
 function chooseForAll(theme: Theme): void {
   form.theme = theme;

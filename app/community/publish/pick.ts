@@ -7,7 +7,7 @@ import {
   type SavedDrawing,
 } from '../../drawings/store.ts';
 import emptyPicture from '../../look/art/empty.svg';
-import { byId, onPress } from '../../shell/dom.ts';
+import { byId, onChoice, onPress } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { createPace } from '../../shell/pace.ts';
 
@@ -116,12 +116,8 @@ export function startPick(goOn: (picked: Choice[]) => void): void {
   onPress('bpkBack', closePick);
   onPress('bpkNext', () => goOn(pick.selected));
   byId('bpkSearch', HTMLInputElement).addEventListener('input', draw);
-  const tabs = byId('bpkTabs', HTMLElement).querySelectorAll('button');
-  for (const tab of tabs) {
-    tab.addEventListener('click', () => {
-      for (const other of tabs) other.classList.toggle('on', other === tab);
-      pick.filter = tab.dataset.filter ?? 'all';
-      draw();
-    });
-  }
+  onChoice('bpkTabs', ({ dataset }) => {
+    pick.filter = dataset.filter ?? 'all';
+    draw();
+  });
 }

@@ -1,5 +1,6 @@
-import { html, render } from 'lit-html';
+import { render } from 'lit-html';
 import { CONTACT } from '../../shell/cloud.ts';
+import { chip } from '../../shell/controls.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { communityCall } from '../../shell/gateway.ts';
@@ -27,9 +28,10 @@ const closeReport = (): void => closeLayer('cmlrMask');
 
 function choose(chosen: Reason): void {
   reason = chosen;
-  const chip = ([key, label]: [string, string]) => html`
-    <button class=${key === reason ? 'chip on' : 'chip'} @click=${() => choose(key as Reason)}>${label}</button>`;
-  render(Object.entries(REASONS).map(chip), byId('cmlrReasons', HTMLElement));
+  const reasons = Object.entries(REASONS).map(([key, label]) =>
+    chip(label, key === reason, () => choose(key as Reason)),
+  );
+  render(reasons, byId('cmlrReasons', HTMLElement));
 }
 
 async function submit(): Promise<void> {

@@ -1,7 +1,7 @@
 import { html, render } from 'lit-html';
 import { editor, type FlatKind, type Look } from '../../canvas/state.ts';
 import { goBack } from '../../shell/back-router.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { byId, onPress, showPressed } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -34,7 +34,7 @@ export function closeDrawPage(): void {
 function renderPage(): void {
   const { look, filterPicture: picture } = editor;
   for (const tab of byId('dwFtabs', HTMLElement).querySelectorAll('button')) {
-    tab.classList.toggle('on', tab.value === look);
+    showPressed(tab, tab.value === look);
   }
   for (const part of page().querySelectorAll<HTMLElement>('[data-look]')) {
     part.hidden = part.dataset.look !== look;

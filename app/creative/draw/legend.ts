@@ -88,7 +88,9 @@ function row(colour: SlotColour) {
         <span class=${isDone ? 'bead full done' : 'bead full'} style=${`--c:${colour.hex}`}></span>
         <b>${labelOf(colour)}</b>
       </button>
-      <button class=${isDone ? 'tickbox on' : 'tickbox'} @click=${toggle}><span>${isDone ? '✓' : '勾'}</span></button>
+      <button class=${isDone ? 'tickbox on' : 'tickbox'} aria-pressed=${isDone} @click=${toggle}>
+        <span>${isDone ? '✓' : '勾'}</span>
+      </button>
     </li>`;
 }
 

@@ -1,6 +1,7 @@
 import { html, render } from 'lit-html';
 import { pickColour } from '../../canvas/colour-picker.ts';
 import { editor, type Look } from '../../canvas/state.ts';
+import { chip } from '../../shell/controls.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { REPLACEMENTS, shortColourLabel } from '../four-colours.ts';
 import { pickFilterPicture } from './load.ts';
@@ -15,10 +16,10 @@ const LOOKS: { look: Look; sign: string; label: string }[] = [
 
 /** Shows the drawing that is open in the editor: its look, and the colours of a four-colour one. */
 function renderFilterBar(): void {
-  const tab = ({ look, sign, label }: (typeof LOOKS)[number]) => html`
-    <button class=${look === editor.look ? 'chip on' : 'chip'} @click=${() => switchLook(look)}>
-      <span><span class="sign">${sign}</span>${label}</span>
-    </button>`;
+  const tab = ({ look, sign, label }: (typeof LOOKS)[number]) =>
+    chip(html`<span><span class="sign">${sign}</span>${label}</span>`, look === editor.look, () =>
+      switchLook(look),
+    );
   render(LOOKS.map(tab), byId('filterTabs', HTMLElement));
   byId('filterGroupRow2', HTMLElement).hidden = editor.look !== 'fourcolor';
   render(editor.flats.fourcolor.colours.map(paletteItem), byId('fourColorPaletteBar', HTMLElement));

@@ -2,7 +2,7 @@ import { takeCanvas } from '../../canvas/show.ts';
 import { editor } from '../../canvas/state.ts';
 import { assign } from '../../shell/assign.ts';
 import { goBack } from '../../shell/back-router.ts';
-import { byId, onPress } from '../../shell/dom.ts';
+import { byId, onPress, showPressed } from '../../shell/dom.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
 import { enterSameScreen, forgetEntry } from '../same-screen.ts';
@@ -54,9 +54,8 @@ function showChoice(): void {
   byId('gridCntVal', HTMLElement).textContent = String(columns);
   byId('gridRowVal', HTMLElement).textContent = String(rows);
   byId('gridScaleVal', HTMLElement).textContent = lineScale.toFixed(1);
-  for (const option of choices('gtab-chip')) option.classList.toggle('on', option.dataset.t === chosen.type);
-  for (const option of choices('gh-swatch'))
-    option.classList.toggle('on', option.dataset.c === chosen.colour);
+  for (const option of choices('gtab-chip')) showPressed(option, option.dataset.t === chosen.type);
+  for (const option of choices('gh-swatch')) showPressed(option, option.dataset.c === chosen.colour);
   drawPreview();
 }
 

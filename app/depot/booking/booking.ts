@@ -1,6 +1,7 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
 import emptyPicture from '../../look/art/empty.svg';
+import { chip } from '../../shell/controls.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, openLayer } from '../../shell/layers.ts';
@@ -64,8 +65,8 @@ function refresh(): void {
 function bookingPage(form: BookingForm): TemplateResult {
   const page = PAGES[form.mode];
   const isOpen = form.tab === 'batch' || form.tab === 'manual';
-  const tab = ([name, text]: [string, string]) => html`
-    <button class=${name === form.tab ? 'chip on' : 'chip'} @click=${() => chooseTab(form, name as Tab)}>${text}</button>`;
+  const tab = ([name, text]: [string, string]) =>
+    chip(text, name === form.tab, () => chooseTab(form, name as Tab));
   return html`
     <header class="topbar">
       <button class="back" aria-label="返回" @click=${closeBooking}><i class="ico ico-back">‹</i></button>
@@ -80,7 +81,7 @@ function bookingPage(form: BookingForm): TemplateResult {
       isOpen
         ? html`
           <footer class="foot">
-            <button class=${form.isBooked ? 'btn go off' : 'btn go'} ?disabled=${form.isBooked} @click=${() => book(form)}>
+            <button class="btn go" ?disabled=${form.isBooked} @click=${() => book(form)}>
               ${page.confirm}
             </button>
           </footer>`

@@ -1,5 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import { live } from 'lit-html/directives/live.js';
+import { chip } from '../../shell/controls.ts';
 import { beadColour } from '../../shell/dom.ts';
 import { onHand } from '../store.ts';
 import { openBeadPicker } from './bead-picker.ts';
@@ -19,14 +20,10 @@ export function rowsTab(form: BookingForm, refresh: () => void): TemplateResult 
     const isShort = stock !== null && stock < quantityOf(row);
     return html`<span class=${isShort ? 'soft num bad' : 'soft num'}>库存 ${stock ?? '—'}</span>`;
   };
-  const deliveryButton = (row: FormRow) => html`
-    <button
-      class=${row.delivered ? 'chip on' : 'chip'}
-      aria-pressed=${row.delivered}
-      @click=${changing(() => (row.delivered = !row.delivered))}
-    >
-      ${row.delivered ? '已到货' : '在途'}
-    </button>`;
+  const deliveryButton = (row: FormRow) => {
+    const change = changing(() => (row.delivered = !row.delivered));
+    return chip(row.delivered ? '已到货' : '在途', row.delivered, change);
+  };
 
   const line = (row: FormRow) => html`
     <li class="booking-row">

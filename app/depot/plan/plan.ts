@@ -6,6 +6,7 @@ import type { AnchorPos } from '../../pattern/beading.ts';
 import { drawSmall } from '../../pattern/preview.ts';
 import type { ColorMap, PixelData } from '../../pattern/types.ts';
 import { assign } from '../../shell/assign.ts';
+import { option } from '../../shell/controls.ts';
 import { byId, onPress } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, closeOnTapBeside, openLayer } from '../../shell/layers.ts';
@@ -130,23 +131,20 @@ const boardSections = () => html`
     <p class="soft">确认用料后可「保存」图纸，或点「开始拼豆」进入拼豆视图</p>
     <h2 class="section">选择豆板</h2>
     <div class="options num">
-      ${BOARDS.map(({ size, label, note }) => option(size === placement.boardSize, { boardSize: size }, label, note))}
+      ${BOARDS.map(({ size, label, note }) =>
+        placing(html`${label}<small>${note}</small>`, size === placement.boardSize, { boardSize: size }),
+      )}
     </div>
     <h2 class="section">起始锚点</h2>
     <div class="options">
-      ${ANCHORS.map(([anchorPos, label]) => option(anchorPos === placement.anchorPos, { anchorPos }, label))}
+      ${ANCHORS.map(([anchorPos, label]) => placing(label, anchorPos === placement.anchorPos, { anchorPos }))}
     </div>`;
 
-function option(isOn: boolean, choice: Partial<typeof placement>, label: string, note = ''): TemplateResult {
-  const choose = () => {
+const placing = (content: unknown, isOn: boolean, choice: Partial<typeof placement>) =>
+  option(content, isOn, () => {
     assign(placement, choice);
     refresh();
-  };
-  return html`
-    <button class=${isOn ? 'option on' : 'option'} aria-pressed=${isOn} @click=${choose}>
-      ${label}${note && html`<small>${note}</small>`}
-    </button>`;
-}
+  });
 
 const THUMB_SIDE = 88;
 

@@ -1,5 +1,6 @@
 import { html, render, type TemplateResult } from 'lit-html';
 import emptyPicture from '../../look/art/empty.svg';
+import { chip } from '../../shell/controls.ts';
 import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { openLayer } from '../../shell/layers.ts';
 import { services } from '../../shell/services.ts';
@@ -68,17 +69,18 @@ const emptyStock = html`
   </div>`;
 
 function toolbar(letters: string[]): TemplateResult {
-  const chip = (text: string, series: string) => html`
-    <button
-      class=${series === view.series ? 'chip on' : 'chip'}
-      @click=${changeView(() => (view.series = series === view.series ? '' : series))}
-    >
-      ${text}
-    </button>`;
+  const seriesChip = (text: string, series: string) => {
+    const isOn = series === view.series;
+    return chip(
+      text,
+      isOn,
+      changeView(() => (view.series = isOn ? '' : series)),
+    );
+  };
   const orders = Object.keys(STOCK_ORDERS) as StockOrder[];
   const nextOrder = () => (view.order = orders[(orders.indexOf(view.order) + 1) % orders.length]);
   return html`
-    <div class="chips letters">${chip('全部', '')}${letters.map((letter) => chip(letter, letter))}</div>
+    <div class="chips letters">${seriesChip('全部', '')}${letters.map((letter) => seriesChip(letter, letter))}</div>
     <div class="view">
       <button id="btSortBtn" class="btn quiet" @click=${changeView(nextOrder)}>
         排序·${STOCK_ORDERS[view.order].label}

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { assign } from '../../shell/assign.ts';
 import { clamp } from '../../shell/clamp.ts';
-import { dots, stepper, switchRow } from '../../shell/controls.ts';
+import { chip, dots, option, stepper, switchRow } from '../../shell/controls.ts';
 import { myToast } from '../../shell/feedback.ts';
 import {
   type BoardSize,
@@ -13,7 +13,6 @@ import {
   writeCalibration,
 } from '../records.ts';
 import { boardDims, type CalibrationState, type Direction, pointOfCorner, STEPS } from '../state.ts';
-import { chip } from './fields.ts';
 import { keepOnBoard } from './pan.ts';
 import { changed, page, sendSettings } from './projection.ts';
 
@@ -180,10 +179,8 @@ const boxSize = (less: string, more: string, percent: number, change: (by: numbe
 
 function corners(): TemplateResult {
   const { target, activePoint, stepIndex } = page.calib;
-  const corner = (point: number) => html`
-    <button class="option ${target === 'point' && activePoint === point ? 'on' : ''}" @click=${() => pickPoint(point)}>
-      ${CORNERS[point]}
-    </button>`;
+  const corner = (point: number) =>
+    option(CORNERS[point], target === 'point' && activePoint === point, () => pickPoint(point));
   const arrow = (direction: Direction, text: string) => html`
     <button class="btn ${direction}" @click=${() => pointMove(direction)}>${text}</button>`;
   const resetGrid = () => adjust({ panGX: 0, panGY: 0 });
@@ -196,7 +193,10 @@ function corners(): TemplateResult {
       <div class="points">${[0, 1, 2, 3].map(corner)}</div>
       <div class="arrows">${arrow('up', '↑')}${arrow('left', '←')}${arrow('right', '→')}${arrow('down', '↓')}</div>
     </div>
-    <div class="chips">${chip('⇱ 整体网格平移', target === 'pan', pickGrid)}${chip('网格回位', false, resetGrid)}</div>
+    <div class="chips">
+      ${chip('⇱ 整体网格平移', target === 'pan', pickGrid)}
+      <button class="chip" @click=${resetGrid}>网格回位</button>
+    </div>
     <div class="chips num">
       <span class="soft">步长</span>
       ${STEPS.map((step, i) =>

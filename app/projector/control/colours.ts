@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { chip } from '../../shell/controls.ts';
 import { beadColour } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import {
@@ -77,12 +78,7 @@ export function quickBar(): TemplateResult {
 }
 
 export const sortBar = (): TemplateResult => html`
-  <div class="sort">
-    ${SORTS.map(
-      ([mode, name]) => html`
-        <button class="chip ${page.sortMode === mode ? 'on' : ''}" @click=${() => onSort(mode)}>${name}</button>`,
-    )}
-  </div>`;
+  <div class="sort">${SORTS.map(([mode, name]) => chip(name, page.sortMode === mode, () => onSort(mode)))}</div>`;
 
 export function colourRows(): TemplateResult {
   const row = ({ hex, code, count }: ColourStep, position: number) => {

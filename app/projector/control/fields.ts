@@ -3,9 +3,6 @@ import { html, type TemplateResult } from 'lit-html';
 export const PRESETS =
   '#000000 #ffffff #ff3b30 #ff9500 #ffcc00 #34c759 #00c7be #007aff #7C5CFC #ff2d92'.split(' ');
 
-export const chip = (text: string, on: boolean, press: () => void, look = ''): TemplateResult => html`
-  <button class="chip ${look} ${on ? 'on' : ''}" @click=${press}>${text}</button>`;
-
 export interface Range {
   min: number;
   max: number;

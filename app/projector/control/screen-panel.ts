@@ -1,8 +1,8 @@
 import { html, type TemplateResult } from 'lit-html';
 import { clamp } from '../../shell/clamp.ts';
-import { dots, stepper, stepperRow, switchRow } from '../../shell/controls.ts';
+import { chip, dots, stepper, stepperRow, switchRow } from '../../shell/controls.ts';
 import type { ScreenSettings, Turn } from '../state.ts';
-import { chip, PRESETS, type Range, slider } from './fields.ts';
+import { PRESETS, type Range, slider } from './fields.ts';
 import { changed, page } from './projection.ts';
 
 function setScreen<Key extends keyof ScreenSettings>(key: Key, value: ScreenSettings[Key]): void {

@@ -7,7 +7,7 @@ import { saveDrawing } from '../../drawings/save.ts';
 import { inkOn } from '../../pattern/colour.ts';
 import type { Bead } from '../../pattern/types.ts';
 import { assign } from '../../shell/assign.ts';
-import { beadColour, byId, onPress } from '../../shell/dom.ts';
+import { beadColour, byId, onPress, showPressed } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
 import { afterDrawing } from '../../shell/pace.ts';
@@ -134,7 +134,7 @@ function selectActive(isWanted: (id: number) => boolean): void {
 
 function setPaint(on: boolean): void {
   colourCheck.paint = on;
-  byId('ccPaintBtn', HTMLElement).classList.toggle('on', on);
+  showPressed(byId('ccPaintBtn', HTMLElement), on);
   byId('ccBeads', HTMLElement).classList.toggle('painting', on);
 }
 

@@ -15,7 +15,9 @@ function switchTab(name: TabName): void {
     console.error('[tabs]', error);
   }
   for (const tab of byId('bottomTabBar', HTMLElement).querySelectorAll<HTMLElement>('.tab')) {
-    tab.classList.toggle('on', tab.dataset.tab === name);
+    const isOn = tab.dataset.tab === name;
+    tab.classList.toggle('on', isOn);
+    tab.ariaCurrent = isOn ? 'page' : null;
   }
   setBodyState('home-mode', true);
   setBodyState('home-tab', name === 'home');

@@ -1,5 +1,5 @@
 import { assign } from '../../../shell/assign.ts';
-import { byId, onPress, onSinglePress } from '../../../shell/dom.ts';
+import { byId, onPress, onSinglePress, showPressed } from '../../../shell/dom.ts';
 import { myToast } from '../../../shell/feedback.ts';
 import type { Point } from '../../../shell/homography.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../../shell/layers.ts';
@@ -79,7 +79,7 @@ function refresh(): void {
   };
   for (const [id, text] of Object.entries(texts)) byId(id, HTMLElement).textContent = String(text);
   byId('maLockIco', HTMLElement).className = `ico ico-${locked ? 'lock' : 'unlock'}`;
-  byId('maLockBtn', HTMLElement).classList.toggle('on', locked !== null);
+  showPressed(byId('maLockBtn', HTMLElement), locked !== null);
   byId('maArrows', HTMLElement).classList.toggle('off', locked !== null);
   draw();
 }
