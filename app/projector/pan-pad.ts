@@ -1,7 +1,7 @@
 import { fullscreen } from '../canvas/fullscreen.ts';
 import { assign } from '../shell/assign.ts';
 import { clamp } from '../shell/clamp.ts';
-import { byId, onPress } from '../shell/dom.ts';
+import { byId, onPress, withoutFinger } from '../shell/dom.ts';
 import { services } from '../shell/services.ts';
 import { savePan, syncKeystoneCornersWithPan } from './keystone/keystone.ts';
 
@@ -43,6 +43,7 @@ function bindPanButton(id: string, right: number, down: number): void {
       button.classList.remove('active');
     });
   }
+  button.addEventListener('click', withoutFinger(step));
 }
 
 export function startPanPad(): void {

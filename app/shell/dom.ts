@@ -21,6 +21,13 @@ export function onSinglePress(id: string, action: () => unknown): void {
   onPress(id, ({ detail: taps }) => taps < 2 && action());
 }
 
+/** For buttons that follow fingers by themselves: keys and screen readers press without one. */
+export const withoutFinger =
+  (action: () => void) =>
+  ({ detail: taps }: MouseEvent): void => {
+    if (taps === 0) action();
+  };
+
 /** Shows a button as chosen or switched on, to screen readers too. */
 export function showPressed(button: HTMLElement, isOn: boolean, look: 'on' | 'active' = 'on'): void {
   button.classList.toggle(look, isOn);

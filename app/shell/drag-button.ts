@@ -1,3 +1,5 @@
+import { withoutFinger } from './dom.ts';
+
 interface Use {
   /** Whether a finger that has moved this far drags; less is trembling. */
   isDrag: (right: number, down: number) => boolean;
@@ -34,8 +36,5 @@ export function bindDragButton(button: HTMLElement, { isDrag, moveTo, press }: U
   // A finger's click is of no use: browsers swallow the one that follows a quick drag, and others would land on
   // what the press has opened.
   button.addEventListener('touchend', (event) => event.cancelable && event.preventDefault());
-  // Keys have no pointer.
-  button.addEventListener('click', ({ detail }) => {
-    if (detail === 0) press();
-  });
+  button.addEventListener('click', withoutFinger(press));
 }

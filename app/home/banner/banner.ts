@@ -98,7 +98,12 @@ function step(direction: 1 | -1): void {
 
 function startTurning(): void {
   clearInterval(banner.timer);
-  if (banner.items.length > 1) banner.timer = setInterval(() => step(1), TURN_EVERY_MS);
+  if (banner.items.length > 1) banner.timer = setInterval(turn, TURN_EVERY_MS);
+}
+
+/** Pages lie over the home screen for hours: turning unseen would only cost the battery. */
+function turn(): void {
+  if (!byId('hv2Banner', HTMLElement).closest('[inert]')) step(1);
 }
 
 export function startBanner(): void {

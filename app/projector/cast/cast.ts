@@ -13,12 +13,12 @@ function showCast(started: boolean, label: string): void {
   byId('castBar', HTMLElement).hidden = !started;
 }
 
-function startOrStop(): void {
-  if (isCastStarted) {
-    window.CastBridge?.stopCasting?.();
-    showCast(false, '投屏');
-    return;
-  }
+function stop(label: string): void {
+  window.CastBridge?.stopCasting?.();
+  showCast(false, label);
+}
+
+function start(): void {
   const address = window.CastBridge?.startCasting?.();
   if (!address) return;
   showCast(true, '停止');
@@ -32,10 +32,7 @@ function handOverFrame(): void {
 
 /** Shows the canvas in the browser of another screen, through a small server that the phone opens. */
 export function startCast(): void {
-  onPress('castBtn', startOrStop);
-  onPress('castStopBtn', () => {
-    window.CastBridge?.stopCasting?.();
-    showCast(false, '📺 投屏');
-  });
+  onPress('castBtn', () => (isCastStarted ? stop('投屏') : start()));
+  onPress('castStopBtn', () => stop('📺 投屏'));
   setInterval(handOverFrame, FRAME_EVERY_MS);
 }

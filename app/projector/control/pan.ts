@@ -1,6 +1,7 @@
 import { html, type TemplateResult } from 'lit-html';
 import { assign } from '../../shell/assign.ts';
 import { clamp } from '../../shell/clamp.ts';
+import { withoutFinger } from '../../shell/dom.ts';
 import { panTo, turnedBox } from '../frame/placement.ts';
 import { boardDims, type Direction } from '../state.ts';
 import { changed, page, projected } from './projection.ts';
@@ -85,7 +86,7 @@ export function panPanel(): TemplateResult {
     const { start, end } = arrowPresses(direction);
     return html`
       <button class="btn" @pointerdown=${start} @pointerup=${end} @pointercancel=${stopPanRepeat}
-        @contextmenu=${(event: Event) => event.preventDefault()}>${text}</button>`;
+        @click=${withoutFinger(() => panBy(direction))} @contextmenu=${(event: Event) => event.preventDefault()}>${text}</button>`;
   };
   const press = (text: string, action: () => void) =>
     html`<button class="btn" @click=${action}>${text}</button>`;
