@@ -107,29 +107,31 @@ const PICTURE = ':picture{[\\w-]+\\.(?:png|jpe?g|webp|gif)}';
 /** A path without a step up, however it is written. */
 const PAGE_FILE = ':file{(?:[\\w-]+/)*[\\w-][\\w.-]*}';
 
+function newPhone(folder: string, name: string, pages: RequestListener): Phone {
+  if (!/^[\w-]+$/.test(name)) throw new Error(`not a phone's name: ${name}`);
+  return {
+    name,
+    pictures: join(folder, name, 'pictures'),
+    drawings: new Drawings(join(folder, name)),
+    cast: new CastServer(pages),
+    lane: new LaneHost(),
+    feedbackFile: join(folder, name, 'feedback.jsonl'),
+    settings: {
+      failing: [],
+      albumPermission: true,
+      clipboard: SHARED_TEXT,
+      reader: 'cloud',
+      version: { versionName: version, versionCode: 1 },
+      update: { hasUpdate: false },
+    },
+  };
+}
+
 /** The phones that pages run on: each name is a phone of its own, with its own files and settings. */
 export function createPhones(folder: string, pages: RequestListener) {
   const phones = new Map<string, Phone>();
   const phoneOf = (name: string): Phone => {
-    const known = phones.get(name);
-    if (known) return known;
-    if (!/^[\w-]+$/.test(name)) throw new Error(`not a phone's name: ${name}`);
-    const phone: Phone = {
-      name,
-      pictures: join(folder, name, 'pictures'),
-      drawings: new Drawings(join(folder, name)),
-      cast: new CastServer(pages),
-      lane: new LaneHost(),
-      feedbackFile: join(folder, name, 'feedback.jsonl'),
-      settings: {
-        failing: [],
-        albumPermission: true,
-        clipboard: SHARED_TEXT,
-        reader: 'cloud',
-        version: { versionName: version, versionCode: 1 },
-        update: { hasUpdate: false },
-      },
-    };
+    const phone = phones.get(name) ?? newPhone(folder, name, pages);
     phones.set(name, phone);
     return phone;
   };
