@@ -1,3 +1,4 @@
+import { startBeading } from '../canvas/beading-run.ts';
 import { patternCanvas } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
 import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit.ts';
@@ -7,6 +8,7 @@ import { undo } from '../canvas/undo.ts';
 import { saveDrawing } from '../drawings/save.ts';
 import type { Bead, Cell } from '../pattern/types.ts';
 import { byId, onPress, showPressed } from '../shell/dom.ts';
+import { myToast } from '../shell/feedback.ts';
 
 type Tool = 'eraser' | 'brush' | 'eyedropper';
 
@@ -71,6 +73,10 @@ export function startTools(): void {
   }
   onPress('retainBtn', undo);
   onPress('exportBtn', () => saveDrawing());
+  onPress('editorCalcBtn', () => {
+    if (editor.currentPixelData?.cols) startBeading('editor');
+    else myToast('请先生成拼豆画');
+  });
   followStrokes(patternCanvas(), {
     isOn: () => activeTool !== null,
     begin: beginStroke,

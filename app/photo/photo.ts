@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { beadingRun, startBeading } from '../canvas/beading-run.ts';
+import { startBeading } from '../canvas/beading-run.ts';
 import { colourRow } from '../canvas/colour-row.ts';
 import { isConverting, processImage } from '../canvas/convert.ts';
 import type { PaintedCells } from '../canvas/edit.ts';
@@ -135,8 +135,7 @@ function calculate(): void {
     return;
   }
   closePhotoPage();
-  beadingRun.isFromPhoto = true;
-  startBeading();
+  startBeading('photo');
 }
 
 export function startPhoto(): void {
