@@ -1,3 +1,4 @@
+import { areaAround } from '../pattern/area.ts';
 import { paintCell } from '../pattern/draw-over-picture.ts';
 import { setCell } from '../pattern/edit.ts';
 import type { Bead, Cell, PixelData } from '../pattern/types.ts';
@@ -41,6 +42,13 @@ export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   updateStats();
   const detail: PaintedCells = { cells, bead };
   document.dispatchEvent(new CustomEvent('gridColorsChanged', { detail }));
+}
+
+/** Takes away the background that a cell is part of; the photo no longer shows through there either. */
+export function clearAround(cell: Cell): void {
+  const area = editor.currentPixelData ? areaAround(editor.currentPixelData, cell) : [];
+  for (const [x, y] of area) editor.rawPixelColors[y]?.splice(x, 1, null);
+  paintCells(area, null);
 }
 
 export const endStroke = showRecolouring;
