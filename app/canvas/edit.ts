@@ -21,8 +21,13 @@ export function edit(...changes: ((pattern: PixelData) => void)[]): void {
   showRecolouring();
 }
 
+let hasCleared = false;
+
 /** A finger's stroke changes cells while it moves, and is one step for undo. */
-export const beginStroke = saveSnapshot;
+export function beginStroke(): void {
+  saveSnapshot();
+  hasCleared = false;
+}
 
 /** What `gridColorsChanged` tells while a finger moves: nothing else has changed than these cells, which all hold this now. */
 export interface PaintedCells {
@@ -44,8 +49,13 @@ export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   document.dispatchEvent(new CustomEvent('gridColorsChanged', { detail }));
 }
 
-/** Takes away the background that a cell is part of; the photo no longer shows through there either. */
+/**
+ * Takes away the background that a cell is part of; the photo no longer shows through there either. Only once a stroke:
+ * the finger may go on into the figure.
+ */
 export function clearAround(cell: Cell): void {
+  if (hasCleared) return;
+  hasCleared = true;
   const area = editor.currentPixelData ? areaAround(editor.currentPixelData, cell) : [];
   for (const [x, y] of area) editor.rawPixelColors[y]?.splice(x, 1, null);
   paintCells(area, null);

@@ -1,7 +1,7 @@
 import { startBeading } from '../canvas/beading-run.ts';
 import { patternCanvas } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
-import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit.ts';
+import { beginStroke, cancelStroke, clearAround, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
@@ -10,25 +10,28 @@ import type { Bead, Cell } from '../pattern/types.ts';
 import { byId, onPress, showPressed } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
 
-type Tool = 'eraser' | 'brush' | 'eyedropper';
+type Tool = keyof typeof BUTTONS;
 
 /** What strokes on the canvas do. Tool and brush colour outlive patterns. */
 let activeTool: Tool | null = null;
 let brushColour: Bead | null = null;
 
-const BUTTONS: Record<Tool, string> = {
+const BUTTONS = {
   eraser: 'eraserBtn',
+  background: 'backgroundBtn',
   brush: 'replacePixelBtn',
   eyedropper: 'eyedropperBtn',
 };
+const TOOLS = Object.keys(BUTTONS) as Tool[];
 
 function showTools(): void {
   const hints: Record<Tool, string> = {
     eraser: '点击像素擦除',
+    background: '点一下背景，相连的相近颜色一起去掉',
     brush: brushColour ? `${brushColour.name} 点击涂色` : '选取颜色',
     eyedropper: '点击像素吸取颜色',
   };
-  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
+  for (const tool of TOOLS) {
     const isActive = tool === activeTool;
     showPressed(byId(BUTTONS[tool], HTMLElement), isActive, 'active');
     byId(`${BUTTONS[tool]}Status`, HTMLElement).textContent = isActive ? hints[tool] : '';
@@ -54,6 +57,7 @@ function useColour(colour: Bead): void {
 
 function useToolOn(cells: Cell[]): void {
   if (activeTool === 'eraser') paintCells(cells, null);
+  else if (activeTool === 'background') clearAround(cells[0]);
   else if (activeTool === 'eyedropper') cells.forEach(eyedropPixel);
   else if (brushColour) paintCells(cells.filter(hasBead), brushColour);
 }
@@ -68,7 +72,7 @@ function eyedropPixel([x, y]: Cell): void {
 }
 
 export function startTools(): void {
-  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
+  for (const tool of TOOLS) {
     onPress(BUTTONS[tool], () => switchTool(tool));
   }
   onPress('retainBtn', undo);

@@ -81,7 +81,7 @@ function pickFrom([x, y]: Cell): void {
 }
 
 function startStrokes(): void {
-  let tool: Tool | null = null;
+  let tool = hand.tool;
   followStrokes(byId('phPreviewImg', HTMLCanvasElement), {
     isOn: () => isLayerOpen('phEditCol'),
     begin() {
@@ -96,11 +96,9 @@ function startStrokes(): void {
         return;
       }
       if (tool === 'background') {
-        // Once a touch: the finger may go on into the figure.
-        tool = null;
         clearAround(cells[0]);
+        return;
       }
-      if (!tool) return;
       const colour = tool === 'eraser' ? null : findColour(hand.colour ?? '');
       if (colour !== undefined) paintCells(cells, colour);
     },
