@@ -173,7 +173,7 @@ test('lines, blocks and the source picture are shown when they are wanted', asyn
 test('the back key closes what lies on top and then leads back to the photo page', () => {
   const reopened = vi.fn();
   services.reopenPhotoPage = reopened;
-  beadingRun.cameFrom = 'photo';
+  beadingRun.isFromPhoto = true;
   press('#bdMoreBtn');
   press('#bdSheetMore .row:nth-child(6)');
   expect(find('#bdSettingsPage').className).toContain('active');
@@ -186,7 +186,7 @@ test('the back key closes what lies on top and then leads back to the photo page
     expect(isOpen()).toEqual(left);
   }
   expect(reopened).toHaveBeenCalledOnce();
-  expect(beadingRun.cameFrom).toBe(null);
+  expect(beadingRun.isFromPhoto).toBe(false);
 });
 
 test('after the set time of work the guide asks to rest the eyes, and again after the next', () => {

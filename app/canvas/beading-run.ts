@@ -22,8 +22,8 @@ export const beadingRun = {
   kept: null as KeptPattern | null,
   /** How far the drawings have come that were saved or opened since the app began; null before their first bead. */
   progress: new Map<string, BeadingProgress | null>(),
-  /** The page that led here; the way back from all others ends on the clean home. */
-  cameFrom: null as 'photo' | 'editor' | null,
+  /** The way back leads to the photo page. */
+  isFromPhoto: false,
 };
 
 /**
@@ -37,16 +37,15 @@ export function goOnWithDrawing(last: KeptPattern): void {
 }
 
 /** From a finished pattern to its beads: by way of the consumption page, where there is one. */
-export function startBeading(from: typeof beadingRun.cameFrom = null): void {
-  beadingRun.cameFrom = from;
+export function startBeading(): void {
   if (services.openBeadPlan) services.openBeadPlan();
   else services.openBeadingPage?.();
 }
 
-/** The way back from the beads or their plan. The editor still lies under them. */
+/** The way back from the beads or their plan: to the photo page when it led here, else to the clean home. */
 export function leaveBeading(): void {
-  const { cameFrom } = beadingRun;
-  beadingRun.cameFrom = null;
-  if (cameFrom === 'photo') services.reopenPhotoPage?.();
-  else if (!cameFrom) services.exitEditorToHome?.(false);
+  const { isFromPhoto } = beadingRun;
+  beadingRun.isFromPhoto = false;
+  if (isFromPhoto && services.reopenPhotoPage) services.reopenPhotoPage();
+  else services.exitEditorToHome?.(false);
 }

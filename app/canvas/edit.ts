@@ -1,4 +1,3 @@
-import { areaAround } from '../pattern/area.ts';
 import { paintCell } from '../pattern/draw-over-picture.ts';
 import { setCell } from '../pattern/edit.ts';
 import type { Bead, Cell, PixelData } from '../pattern/types.ts';
@@ -21,13 +20,8 @@ export function edit(...changes: ((pattern: PixelData) => void)[]): void {
   showRecolouring();
 }
 
-let hasCleared = false;
-
 /** A finger's stroke changes cells while it moves, and is one step for undo. */
-export function beginStroke(): void {
-  saveSnapshot();
-  hasCleared = false;
-}
+export const beginStroke = saveSnapshot;
 
 /** What `gridColorsChanged` tells while a finger moves: nothing else has changed than these cells, which all hold this now. */
 export interface PaintedCells {
@@ -47,18 +41,6 @@ export function paintCells(cells: readonly Cell[], bead: Bead | null): void {
   updateStats();
   const detail: PaintedCells = { cells, bead };
   document.dispatchEvent(new CustomEvent('gridColorsChanged', { detail }));
-}
-
-/**
- * Takes away the background that a cell is part of; the photo no longer shows through there either. Only once a stroke:
- * the finger may go on into the figure.
- */
-export function clearAround(cell: Cell): void {
-  if (hasCleared) return;
-  hasCleared = true;
-  const area = editor.currentPixelData ? areaAround(editor.currentPixelData, cell) : [];
-  for (const [x, y] of area) editor.rawPixelColors[y]?.splice(x, 1, null);
-  paintCells(area, null);
 }
 
 export const endStroke = showRecolouring;

@@ -1,37 +1,32 @@
-import { startBeading } from '../canvas/beading-run.ts';
 import { patternCanvas } from '../canvas/canvas.ts';
 import { pickColour } from '../canvas/colour-picker.ts';
-import { beginStroke, cancelStroke, clearAround, endStroke, paintCells } from '../canvas/edit.ts';
+import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { followStrokes } from '../canvas/strokes.ts';
 import { undo } from '../canvas/undo.ts';
 import { saveDrawing } from '../drawings/save.ts';
 import type { Bead, Cell } from '../pattern/types.ts';
 import { byId, onPress, showPressed } from '../shell/dom.ts';
-import { myToast } from '../shell/feedback.ts';
 
-type Tool = keyof typeof BUTTONS;
+type Tool = 'eraser' | 'brush' | 'eyedropper';
 
 /** What strokes on the canvas do. Tool and brush colour outlive patterns. */
 let activeTool: Tool | null = null;
 let brushColour: Bead | null = null;
 
-const BUTTONS = {
+const BUTTONS: Record<Tool, string> = {
   eraser: 'eraserBtn',
-  background: 'backgroundBtn',
   brush: 'replacePixelBtn',
   eyedropper: 'eyedropperBtn',
 };
-const TOOLS = Object.keys(BUTTONS) as Tool[];
 
 function showTools(): void {
   const hints: Record<Tool, string> = {
     eraser: '点击像素擦除',
-    background: '点一下背景，相连的相近颜色一起去掉',
     brush: brushColour ? `${brushColour.name} 点击涂色` : '选取颜色',
     eyedropper: '点击像素吸取颜色',
   };
-  for (const tool of TOOLS) {
+  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
     const isActive = tool === activeTool;
     showPressed(byId(BUTTONS[tool], HTMLElement), isActive, 'active');
     byId(`${BUTTONS[tool]}Status`, HTMLElement).textContent = isActive ? hints[tool] : '';
@@ -57,7 +52,6 @@ function useColour(colour: Bead): void {
 
 function useToolOn(cells: Cell[]): void {
   if (activeTool === 'eraser') paintCells(cells, null);
-  else if (activeTool === 'background') clearAround(cells[0]);
   else if (activeTool === 'eyedropper') cells.forEach(eyedropPixel);
   else if (brushColour) paintCells(cells.filter(hasBead), brushColour);
 }
@@ -72,15 +66,11 @@ function eyedropPixel([x, y]: Cell): void {
 }
 
 export function startTools(): void {
-  for (const tool of TOOLS) {
+  for (const tool of ['eraser', 'brush', 'eyedropper'] as const) {
     onPress(BUTTONS[tool], () => switchTool(tool));
   }
   onPress('retainBtn', undo);
   onPress('exportBtn', () => saveDrawing());
-  onPress('editorCalcBtn', () => {
-    if (editor.currentPixelData?.cols) startBeading('editor');
-    else myToast('请先生成拼豆画');
-  });
   followStrokes(patternCanvas(), {
     isOn: () => activeTool !== null,
     begin: beginStroke,

@@ -84,17 +84,6 @@ test('under the finger a cell looks as it does afterwards', async () => {
   }
 });
 
-test('one tap takes away the background, and nothing of the figure that the finger goes on to', async () => {
-  const beads = () => Number.parseInt((text('#phStatTotal') ?? '').replace(',', ''), 10);
-  const all = beads();
-  press('#phEditBackground');
-  await drag(cell(0, 0), cell(32, 32));
-  expect(beads() / all).toBeGreaterThan(0.5);
-  expect(beads() / all).toBeLessThan(0.9);
-  press('#phEditUndo');
-  expect(beads()).toBe(all);
-});
-
 test('a size that was taken back has no part in the next conversion', async () => {
   press('[data-pick=size]');
   find('#phPickList').querySelectorAll<HTMLElement>('.option')[0].click();

@@ -1,5 +1,5 @@
 import { html, render } from 'lit-html';
-import { startBeading } from '../canvas/beading-run.ts';
+import { beadingRun, startBeading } from '../canvas/beading-run.ts';
 import { colourRow } from '../canvas/colour-row.ts';
 import { isConverting, processImage } from '../canvas/convert.ts';
 import type { PaintedCells } from '../canvas/edit.ts';
@@ -135,7 +135,8 @@ function calculate(): void {
     return;
   }
   closePhotoPage();
-  startBeading('photo');
+  beadingRun.isFromPhoto = true;
+  startBeading();
 }
 
 export function startPhoto(): void {

@@ -1,5 +1,5 @@
 import { pickColour } from '../canvas/colour-picker.ts';
-import { beginStroke, cancelStroke, clearAround, endStroke, paintCells } from '../canvas/edit.ts';
+import { beginStroke, cancelStroke, endStroke, paintCells } from '../canvas/edit.ts';
 import { editor } from '../canvas/state.ts';
 import { followStrokes } from '../canvas/strokes.ts';
 import { canUndo, undo } from '../canvas/undo.ts';
@@ -14,15 +14,9 @@ import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
 import { hasImage } from './preview.ts';
 
 /** What a finger does on the preview. It outlives pictures. */
-const hand = { tool: 'brush' as Tool, colour: null as string | null };
+const hand = { tool: 'brush' as 'brush' | 'picker' | 'eraser', colour: null as string | null };
 
-type Tool = keyof typeof BUTTONS;
-const BUTTONS = {
-  brush: 'phEditBrush',
-  picker: 'phEditPicker',
-  eraser: 'phEditEraser',
-  background: 'phEditBackground',
-};
+const BUTTONS = { brush: 'phEditBrush', picker: 'phEditPicker', eraser: 'phEditEraser' };
 
 function showEditState(): void {
   for (const [tool, id] of Object.entries(BUTTONS)) {
@@ -95,10 +89,6 @@ function startStrokes(): void {
         if (hand.tool === 'picker') pickFrom(cells[0]);
         return;
       }
-      if (tool === 'background') {
-        clearAround(cells[0]);
-        return;
-      }
       const colour = tool === 'eraser' ? null : findColour(hand.colour ?? '');
       if (colour !== undefined) paintCells(cells, colour);
     },
@@ -127,16 +117,12 @@ export function startPreviewEdit(): void {
   onPress('phEditClose', closeTools);
   onPress('phEditPicker', () => switchTool('picker'));
   onPress('phEditEraser', () => switchTool('eraser'));
-  onPress('phEditBackground', () => {
-    switchTool('background');
-    myToast('点一下背景，相连的相近颜色一起去掉');
-  });
   onPress('phEditBrush', () => (hand.colour ? switchTool('brush') : chooseBrushColour()));
   onPress('phEditUndo', () => (canUndo() ? undo() : myToast('没有可撤销的操作')));
   onPress('phBrushColorBtn', chooseBrushColour);
 }
 
-function switchTool(tool: Tool): void {
+function switchTool(tool: typeof hand.tool): void {
   hand.tool = tool;
   showEditState();
 }

@@ -1,5 +1,5 @@
 import { html, nothing, render } from 'lit-html';
-import { startBeading } from '../../canvas/beading-run.ts';
+import { beadingRun, startBeading } from '../../canvas/beading-run.ts';
 import { edit } from '../../canvas/edit.ts';
 import { editor } from '../../canvas/state.ts';
 import { canUndo, undo } from '../../canvas/undo.ts';
@@ -149,6 +149,7 @@ function finish(): void {
   // Reading and correcting took its time: the pattern is kept even when its beading begins another day.
   saveDrawing();
   closeColourCheck(false);
+  beadingRun.isFromPhoto = false;
   startBeading();
 }
 
