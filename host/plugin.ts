@@ -13,9 +13,9 @@ import { recognition, stopEngine, warmUp } from './recognition/recognition.ts';
 /** What installed apps, whose pages come from elsewhere, ask of the cloud. */
 const OPEN_TO_ALL = /^\/api\/(gateway|patterns\/|files\/)/;
 
-/** Any other page in the same browser, also of another server on this computer, could delete the phones' drawings. */
+/** Any other page in the same browser could otherwise delete the drawings of the phones played here. */
 const isFromElsewhere = ({ url = '', headers }: IncomingMessage): boolean =>
-  ['cross-site', 'same-site'].includes(headers['sec-fetch-site'] ?? '') && !OPEN_TO_ALL.test(url);
+  headers['sec-fetch-site'] === 'cross-site' && !OPEN_TO_ALL.test(url);
 
 /** Serves what surrounds the app in real life beside its pages: one process, one log. */
 export function surroundings(): Plugin {

@@ -165,13 +165,6 @@ test('the picture of an upload shows its beads, whatever picture was sent', asyn
   ]);
 });
 
-test('nobody fills the library alone', async () => {
-  const token = await register('13800000007');
-  expect(await ask('community', 'submit', { ...UPLOAD, token })).toEqual({ code: 0 });
-  await database.execute(`update attempts set count = 200 where name like 'upload by %'`);
-  expect(await ask('community', 'submit', { ...UPLOAD, token })).toMatchObject({ code: 429 });
-});
-
 test('an upload that the app could not have made is refused', async () => {
   const token = await register('13800000005');
   const { gridData } = UPLOAD;

@@ -11,8 +11,6 @@ import { insertPattern, unpackGrid } from './patterns.ts';
 
 const PNG_URL = 'data:image/png;base64,';
 const MOST_PICTURE_BYTES = 2 ** 24;
-const DAY_MINUTES = 24 * 60;
-const MOST_UPLOADS_A_DAY = 200;
 
 const Upload = v.pipe(
   v.object({
@@ -81,15 +79,13 @@ export function libraryOperations(database: Client): Record<string, Operation> {
         args: [id],
       });
       if (!rows.length) throw new Refusal(404, '图纸不存在或已下架');
-      if (await isFirst(database, `interest in ${id} from ${address}`, DAY_MINUTES)) {
+      if (await isFirst(database, `interest in ${id} from ${address}`, 24 * 60)) {
         await database.execute({ sql: 'update patterns set hot = hot + 1 where id = ?', args: [id] });
       }
       return unpackGrid(rows[0].grid);
     }),
 
     submit: own(Upload, async (account, { title, theme, nick, gridData: grid }) => {
-      // Each takes room for good, and somebody has to look at it.
-      await countAttempt(database, `upload by ${account}`, MOST_UPLOADS_A_DAY, DAY_MINUTES);
       const id = uploadId(account, title, grid);
       await database.execute(insertPattern({ id, title, theme, nick, grid, account }));
     }),
