@@ -44,6 +44,12 @@ export function openAuth(mode: AuthMode = 'pwd', goOn?: () => void): void {
 
 const closeAuth = (): void => closeLayer('zqmemAuthMask');
 
+/** An answer still on its way signs in, and leads nowhere. */
+function cancel(): void {
+  auth.goOn = undefined;
+  closeAuth();
+}
+
 function setMode(mode: AuthMode): void {
   auth.mode = mode;
   const { title, go, other } = MODES[mode];
@@ -92,21 +98,16 @@ async function sendCode(): Promise<void> {
 }
 
 function countDown(button: HTMLButtonElement): void {
-  let seconds = SEND_AGAIN_AFTER_S;
+  // The time goes on while people are in another app to read the code, and timers don't.
+  const sentAt = Date.now();
   const show = () => {
-    button.textContent = `${seconds}s 后重发`;
+    const seconds = SEND_AGAIN_AFTER_S - Math.round((Date.now() - sentAt) / 1000);
+    button.disabled = seconds > 0;
+    button.textContent = seconds > 0 ? `${seconds}s 后重发` : '获取验证码';
+    if (seconds <= 0) clearInterval(timer);
   };
+  const timer = setInterval(show, 1000);
   show();
-  const timer = setInterval(() => {
-    seconds--;
-    if (seconds > 0) {
-      show();
-      return;
-    }
-    clearInterval(timer);
-    button.disabled = false;
-    button.textContent = '获取验证码';
-  }, 1000);
 }
 
 /** Code fields stay hidden until the app starts again. */
@@ -181,7 +182,7 @@ async function finish(mode: AuthMode, { data }: GatewayReply): Promise<boolean> 
 
 export function startAuth(): void {
   services.openSignIn = openAuth;
-  onPress('zqmemAuthClose', closeAuth);
+  onPress('zqmemAuthClose', cancel);
   onPress('zqmemAuthGo', go);
   for (const name of ['Phone', 'Pwd', 'Code']) {
     field(name).addEventListener(
