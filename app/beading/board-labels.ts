@@ -1,6 +1,7 @@
 import { inkOn } from '../pattern/colour.ts';
 import { clamp } from '../shell/clamp.ts';
-import { cellRaster, type Surface, type Written } from './board-beads.ts';
+import { cellRaster, type Surface } from './board-beads.ts';
+import type { Written } from './board-cells.ts';
 import { type Area, countBeads, overlap } from './board-geometry.ts';
 import { MovingLayer, SpriteSheet } from './sprites.ts';
 import type { BeadingGuide } from './types.ts';

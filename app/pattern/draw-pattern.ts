@@ -39,12 +39,24 @@ export function drawCells(
 }
 
 /** The pattern as a picture of one pixel a cell, clear where no bead lies. */
-export function cellPicture(
+export const cellPicture = (
   { cols, rows, pixelColors }: PixelData,
   { highlight, rawPixelColors }: Pick<PhotoView, 'highlight' | 'rawPixelColors'> = {
     highlight: null,
     rawPixelColors: [],
   },
+): HTMLCanvasElement =>
+  pixelPicture(cols, rows, (gx, gy) => {
+    const bead = pixelColors[gy][gx];
+    const isDimmed = bead && highlight && bead.hex !== highlight;
+    return isDimmed ? DIMMED : (bead ?? rawPixelColors[gy]?.[gx])?.hex;
+  });
+
+/** A picture of one pixel a cell, clear where none has a colour. */
+export function pixelPicture(
+  cols: number,
+  rows: number,
+  hexAt: (gx: number, gy: number) => string | null | undefined,
 ): HTMLCanvasElement {
   const cells = readableCanvas(cols, rows);
   const picture = cells.createImageData(cols, rows);
@@ -59,13 +71,12 @@ export function cellPicture(
     }
     return pixel;
   };
-  pixelColors.forEach((row, gy) => {
-    row.forEach((bead, gx) => {
-      const isDimmed = bead && highlight && bead.hex !== highlight;
-      const hex = isDimmed ? DIMMED : (bead ?? rawPixelColors[gy]?.[gx])?.hex;
+  for (let gy = 0; gy < rows; gy++) {
+    for (let gx = 0; gx < cols; gx++) {
+      const hex = hexAt(gx, gy);
       if (hex) pixels.setUint32((gy * cols + gx) * 4, pixelOf(hex));
-    });
-  });
+    }
+  }
   cells.putImageData(picture, 0, 0);
   return cells.canvas;
 }
