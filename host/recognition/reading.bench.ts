@@ -5,7 +5,7 @@ import type { LaneFullResult } from '../../lane/phone/result.ts';
 import type { ReadChart } from '../../lane/result.ts';
 import { Random } from '../../training/charts/random.ts';
 import { TEST_KINDS, testCharts } from '../../training/charts/test-charts.ts';
-import type { Chart } from '../../training/charts/truth.ts';
+import type { Chart, ChartTruth } from '../../training/charts/truth.ts';
 import { photographed } from '../../training/charts/wear.ts';
 import { drawnHost, type Switches, wordsAndSwitches } from '../../training/measure/drawn.ts';
 import { total } from '../../training/measure/figures.ts';
@@ -76,15 +76,34 @@ function createPhoneBench(switches: Switches) {
   };
 }
 
-type Found = Pick<ReadChart, 'ok' | 'cols' | 'rows' | 'grid'> | { ok: false };
+type Grid = Pick<ReadChart, 'cols' | 'rows' | 'grid'>;
+type Found = ({ ok: true } & Grid) | { ok: false };
+
+/** A grid that begins some columns or rows off still shows its beads beside the right ones: 0, 1, -1, 2 … 6, -6. */
+const SHIFTS = Array.from({ length: 13 }, (_, i) => Math.ceil(i / 2) * (i % 2 ? 1 : -1));
 
 function compare(found: Found, { truth }: Chart) {
-  const { lattice, codes } = truth;
-  const beads = codes.filter(Boolean).length;
-  const exact = found.ok && found.cols === lattice.cols && found.rows === lattice.rows;
-  const isRight = (code: string | null, i: number) => exact && code && normCode(found.grid[i] ?? '') === code;
-  const isInvented = (code: string | null, i: number) => exact && !code && found.grid[i];
-  return { exact, beads, right: codes.filter(isRight).length, invented: codes.filter(isInvented).length };
+  const { cols, rows } = truth.lattice;
+  const beads = truth.codes.filter(Boolean).length;
+  if (!found.ok) return { exact: false, beads, right: 0, invented: 0 };
+  const shifted = SHIFTS.flatMap((x) => SHIFTS.map((y) => compareCells(found, truth, x, y)));
+  const closest = shifted.reduce((best, one) => (one.right > best.right ? one : best));
+  return { exact: found.cols === cols && found.rows === rows, beads, ...closest };
+}
+
+/** How many beads a found grid shows rightly, and how many too many, if its first cell is the chart's at (left, top). */
+function compareCells(found: Grid, { lattice, codes }: ChartTruth, left: number, top: number) {
+  let [right, invented] = [0, 0];
+  for (const [i, read] of found.grid.entries()) {
+    if (!read) continue;
+    const x = (i % found.cols) + left;
+    const y = Math.floor(i / found.cols) + top;
+    const isInside = x >= 0 && y >= 0 && x < lattice.cols && y < lattice.rows;
+    const code = isInside ? codes[y * lattice.cols + x] : null;
+    if (!code) invented++;
+    else if (normCode(read) === code) right++;
+  }
+  return { right, invented };
 }
 
 /** Prints for each kind of chart what every correction of the read grid won and what it cost, in beads. */
@@ -115,10 +134,11 @@ async function benchStages(switches: Switches, part = '', charts = '20', seed = 
 const kindsNamed = (part: string) => Object.entries(KINDS).filter(([name]) => name.includes(part));
 
 /**
- * Prints per kind of chart how many sizes and beads are right, and how many beads were read in empty cells; a wrong
- * size counts as all beads wrong. After the bench's name may stand a part of the kinds' names, how many charts of each,
- * and a seed for others than last time. With "stages" before them, what each stage that corrects the grid did; with
- * "phone", how phones read by themselves. The engine's switches can be set among them, as in "TOP_RULER_TRIM=0".
+ * Prints per kind of chart how many sizes and beads are right, and how many beads were read in empty cells; a column
+ * missing or too many at an edge makes no other bead wrong. After the bench's name may stand a part of the kinds' names,
+ * how many charts of each, and a seed for others than last time. With "stages" before them, what each stage that
+ * corrects the grid did; with "phone", how phones read by themselves. The engine's switches can be set among them, as in
+ * "TOP_RULER_TRIM=0".
  */
 export async function bench(...said: string[]): Promise<void> {
   const { words, switches } = wordsAndSwitches(said);
