@@ -219,22 +219,6 @@ test('after the set time of work the guide asks to rest the eyes, and again afte
   expect(reminders()).toHaveLength(2);
 });
 
-test('the screen stays on while somebody beads', async () => {
-  const release = vi.fn(async () => {});
-  const request = vi.fn(async () => ({ release }));
-  Object.defineProperty(app.navigator, 'wakeLock', { value: { request } });
-  press('#bdBack');
-  openGuide();
-  expect(request).toHaveBeenCalledOnce();
-  const leftAlone = () => timers.mock.calls.findLast(([, delay]) => delay === 30 * 60_000)?.[0] as () => void;
-  leftAlone()();
-  await eventually(() => expect(release).toHaveBeenCalledOnce());
-  await touch([cell(1, 1)]);
-  expect(request).toHaveBeenCalledTimes(2);
-  press('#bdBack');
-  await eventually(() => expect(release).toHaveBeenCalledTimes(2));
-});
-
 test('ticks and finished colours are saved while the guide is open, and a phone without room says so once', async () => {
   const { saveBeadingState } = services;
   const save = vi.fn(() => true);

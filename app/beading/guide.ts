@@ -4,9 +4,8 @@ import type { BeadingOptions } from '../pattern/beading.ts';
 import { assign } from '../shell/assign.ts';
 import { onPress, onSinglePress } from '../shell/dom.ts';
 import { myToast } from '../shell/feedback.ts';
-import { closeLayer, isLayerOpen, openLayer } from '../shell/layers.ts';
+import { closeLayer, openLayer } from '../shell/layers.ts';
 import { afterDrawing } from '../shell/pace.ts';
-import { keepScreenOn, letScreenDarken } from '../shell/screen-light.ts';
 import { services } from '../shell/services.ts';
 import { showClock, stopClock, toggleTimer, updateBars } from './bars.ts';
 import { fitBoard, sizeBoard, startBoard } from './board.ts';
@@ -40,7 +39,6 @@ function openBeadingPage(placement: BeadingOptions = {}): void {
   closeLayer('bdSettingsPage');
   closeGuideSheet();
   openLayer('bdPage');
-  keepScreenOn();
   loadSettings();
   updateBars();
   // The page has its size only once it is laid out.
@@ -57,7 +55,6 @@ function closeBeadingPage(): void {
   closeLayer('bdPage');
   stopEyeTimer();
   stopClock();
-  letScreenDarken();
   services.stopWaitingForProjector?.();
 }
 
@@ -86,13 +83,6 @@ function pressDone(): void {
   afterDrawing(keepQuietly);
 }
 
-/** Phones take the light back from a page that has left the screen. */
-function startKeepingScreenOn(): void {
-  const keepOn = () => isLayerOpen('bdPage') && keepScreenOn();
-  document.addEventListener('pointerdown', keepOn);
-  document.addEventListener('visibilitychange', () => (document.hidden ? letScreenDarken() : keepOn()));
-}
-
 const nextCountMode = () => {
   guideState.countMode = ([1, 2, 0] as const)[guideState.countMode];
 };
@@ -119,6 +109,5 @@ export function startBeadingGuide(): void {
   startSettingsPage();
   bindGestures();
   startKeepingProgress();
-  startKeepingScreenOn();
   assign(services, { openBeadingPage });
 }

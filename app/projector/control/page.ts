@@ -4,7 +4,6 @@ import { assign } from '../../shell/assign.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
 import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
-import { keepScreenOn } from '../../shell/screen-light.ts';
 import { ProjectorBoxProtocol, type RemoteKey } from '../protocol.ts';
 import { forgetConnection, notePageOpen } from '../records.ts';
 import { inCalibration, type Panel } from '../state.ts';
@@ -99,7 +98,6 @@ function calibDone(): void {
 }
 
 function onKey(key: RemoteKey): void {
-  keepScreenOn(); // a phone in the dark hears no keys
   if (inCalibration(page)) {
     if (key === 'ok') pickNextPoint();
     else if (key !== 'back') pointMove(key);
