@@ -2,6 +2,7 @@ import { html, render } from 'lit-html';
 import * as v from 'valibot';
 import { startBeading } from '../../canvas/beading-run.ts';
 import { saveDrawing } from '../../drawings/save.ts';
+import { inkOn } from '../../pattern/colour.ts';
 import { GridData } from '../../pattern/shared-grid.ts';
 import { beadColour, byId, onPress } from '../../shell/dom.ts';
 import { myToast, showToast } from '../../shell/feedback.ts';
@@ -80,15 +81,18 @@ function drawBeads(): void {
   render(beads?.length ? beadList(beads) : '', byId('cmldList', HTMLElement));
 }
 
+/** The brightness from which dark letters stand out more than white ones. */
+const DARK_PRINT_FROM = 115;
+
 const beadList = (beads: BeadCount[]) => html`
   <h2 class="section">
     豆子清单<small class="num">共${beads.length}色 · ${totalOf(beads).toLocaleString()}颗</small>
   </h2>
   <ul class="card beads">
     ${beads.map(
-      ({ hex, code, count, isPale }) => html`
+      ({ hex, code, count }) => html`
         <li>
-          <span class=${isPale ? 'bead full pale' : 'bead full'} style=${beadColour(hex)}>${code}</span>
+          <span class="bead full" style="${beadColour(hex)};color:${inkOn(hex, DARK_PRINT_FROM)}">${code}</span>
           <span class="num">${count}</span>
         </li>`,
     )}

@@ -73,12 +73,12 @@ async function loadChart(result: RecognitionResult): Promise<void> {
 
 function drawCheckGrid(): void {
   const canvas = byId('checkGridCanvas', HTMLCanvasElement);
-  const context = canvas.getContext('2d');
   const { clientWidth: width, clientHeight: height } = canvas;
-  if (!checked || !picture || !context || !width || !height) return;
+  if (!checked || !picture || !width || !height) return;
   const ratio = window.devicePixelRatio || 2;
   canvas.width = Math.floor(width * ratio);
   canvas.height = Math.floor(height * ratio);
+  const context = canvas.getContext('2d') as CanvasRenderingContext2D;
   drawLatticeCheck(context, { width, height }, picture, checked, {
     showFill: byId('cgToggleFill', HTMLInputElement).checked,
     showGrid: byId('cgToggleGrid', HTMLInputElement).checked,

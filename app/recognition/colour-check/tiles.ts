@@ -47,8 +47,9 @@ export function renderTiles(): void {
   showSelection();
 }
 
-function tileOf({ id, hex }: CheckBead): HTMLElement {
+function tileOf({ id, x, y, hex }: CheckBead): HTMLElement {
   const tile = document.createElement('button');
+  tile.ariaLabel = `${x + 1},${y + 1}`;
   tile.className = hex || hasChart() ? 'tile' : 'tile checker';
   tile.dataset.bead = String(id);
   if (hex) tile.style.setProperty('--c', hex);
