@@ -26,49 +26,51 @@ const SMALLEST = 6;
  * from the locator.
  */
 export async function findLattice(ctx: EngineContext, run: PhoneRun): Promise<void> {
-  const { attempt, picture, sessions } = run;
   const given = givenLattice(run);
-  const mayFit = mayFitRulers(ctx, run);
-  if (mayFit && !attempt.withoutLines) await lookForLines(ctx, run);
-  const lines = isSupported(run) ? run.lines : null;
-
-  let rulers = mayFit ? await onTwoSides(ctx, run) : null;
-  if (lines) mark(ctx, run, 'locate');
-  if (lines && mayFit) rulers ??= betweenBands(ctx, run, lines) ?? (await alongLines(ctx, run, lines));
-  let seeded = rulers !== null;
-  const located = rulers ? null : (given ?? (await locate(ctx, sessions, picture)));
-  let loc = isLattice(located) ? located : null;
-  if (!lines) mark(ctx, run, 'locate');
-  if (!rulers && mayFit && lines) {
-    const fit = await fitRulers(ctx, run, loc, { ...readingBy(run.readOnce), lineSeed: lines });
-    if (lineRulerFitAgrees(fit, lines, run.checks)) [rulers, seeded] = [fit, true];
-  }
-  if (!rulers && loc && sessions.cell) {
-    if (mayFit) loc = await settleOnPrint(ctx, run, sessions.cell, loc);
-  } else rulers ??= await readRulers(ctx, run, loc);
-
-  if (seeded) attempt.tookSeededRulers = true;
-  if (rulers) {
-    attempt.tookRulers = true;
-    run.rulers = rulers;
-  }
+  const found = given ?? (await (mayReadRulers(ctx, run) ? findByPrint(ctx, run) : locateCells(ctx, run)));
   mark(ctx, run, 'rulerGeo');
-  const found = rulers ?? loc;
   if (!found || Math.min(found.cols, found.rows) < SMALLEST) return decline(ctx, run, 'locate');
-  const { originX, originY, pitchX, pitchY, cols, rows } = found;
-  run.loc = rulers ? { originX, originY, pitchX, pitchY, cols, rows, rulerFixed: true } : found;
+  run.loc = found;
 }
 
-/** A lattice that was given needs none, and one that numbers led to and failed isn't tried again. */
-const mayFitRulers = (ctx: EngineContext, run: PhoneRun): boolean =>
-  ctx.setting('VOZAZO_GEOPP') && !run.attempt.withoutRulers && !givenLattice(run);
+/** Numbers that led to a lattice which then failed aren't read again. */
+const mayReadRulers = (ctx: EngineContext, { attempt }: PhoneRun): boolean =>
+  ctx.setting('VOZAZO_GEOPP') && !attempt.withoutRulers;
 
-/** Reads all numbers around the chart as text, which takes long: a model that reads cells tells the same sooner. */
-const readRulers = async (
-  ctx: EngineContext,
-  run: PhoneRun,
-  loc: GridGeometry | null,
-): Promise<RulerLattice | null> => (mayFitRulers(ctx, run) ? fitRulers(ctx, run, loc) : null);
+async function locateCells(ctx: EngineContext, run: PhoneRun): Promise<GridGeometry | null> {
+  const located = await locate(ctx, run.sessions, run.picture);
+  mark(ctx, run, 'locate');
+  return isLattice(located) ? located : null;
+}
+
+async function findByPrint(ctx: EngineContext, run: PhoneRun): Promise<GridGeometry | null> {
+  if (!run.attempt.withoutLines) await lookForLines(ctx, run);
+  const lines = isSupported(run) ? run.lines : null;
+  if (lines) mark(ctx, run, 'locate');
+  const led = lines
+    ? (betweenBands(ctx, run, lines) ?? (await alongLines(ctx, run, lines)))
+    : await onTwoSides(ctx, run);
+  if (led) return takeRulers(run, led, true);
+  const loc = await locateCells(ctx, run);
+  if (lines) {
+    const fit = await fitRulers(ctx, run, loc, { ...readingBy(run.readOnce), lineSeed: lines });
+    if (fit && lineRulerFitAgrees(fit, lines, run.checks)) return takeRulers(run, fit, true);
+  }
+  const { cell } = run.sessions;
+  if (loc && cell) return settleOnPrint(ctx, run, cell, loc);
+  // All numbers around the chart as text take long: the model that reads cells tells the same sooner.
+  const rulers = await fitRulers(ctx, run, loc);
+  return rulers ? takeRulers(run, rulers, false) : loc;
+}
+
+/** Goes on with the lattice that printed numbers gave; `isSeeded` tells that the line model had led to them. */
+function takeRulers(run: PhoneRun, rulers: RulerLattice, isSeeded: boolean): GridGeometry {
+  run.rulers = rulers;
+  run.attempt.tookRulers = true;
+  if (isSeeded) run.attempt.tookSeededRulers = true;
+  const { originX, originY, pitchX, pitchY, cols, rows } = rulers;
+  return { originX, originY, pitchX, pitchY, cols, rows, rulerFixed: true };
+}
 
 /** The numbers beside a lattice say quickly how many cells it has; null where they say too little. */
 async function countByRulers(
