@@ -8,6 +8,7 @@ import { coverPicture } from '../lattice/full-lattice.ts';
 import { findLargeBox } from '../lattice/gridcrop.ts';
 import { chipStripFind, isChipPixel } from '../legend/chips/find-strip.ts';
 import { summitBeside } from '../math/fit.ts';
+import { remembering } from '../math/remembering.ts';
 
 /** Rows further down may already belong to a legend. */
 const SURELY_CHART = 0.65;
@@ -73,17 +74,16 @@ function lineInk({ rgb, w, h }: PixelImage, loc: GridGeometry, axis: Axis) {
   const first = Math.max(0, Math.round(from));
   const end = Math.min(acrossSize - 1, Math.round(to));
   // Neighbouring candidates share most of their lines.
-  const known = new Map<number, number>();
-  const inkOn = (place: number): number => {
-    let ink = known.get(place);
-    if (ink !== undefined) return ink;
-    ink = 0;
-    for (let across = first; across < end; across += 2) {
-      if (isChipPixel(rgb, (place * step + across * acrossStep) * 3)) ink++;
-    }
-    known.set(place, ink);
-    return ink;
-  };
+  const inkOn = remembering(
+    (place: number) => {
+      let ink = 0;
+      for (let across = first; across < end; across += 2) {
+        if (isChipPixel(rgb, (place * step + across * acrossStep) * 3)) ink++;
+      }
+      return ink;
+    },
+    (place) => place,
+  );
   const looks = Math.max(0, Math.ceil((end - first) / 2));
   return (pitch: number, origin: number): number => {
     let ink = 0;

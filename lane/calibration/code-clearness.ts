@@ -5,6 +5,7 @@ import { blankProbability } from '../cells/model.ts';
 import { SAMPLE, samplePrinted } from '../cells/sample.ts';
 import type { ModelSession } from '../core/sessions.ts';
 import type { GridGeometry } from '../geometry/lattice.ts';
+import { onceAPicture } from '../image/once-a-picture.ts';
 import type { CellPatch, PixelImage } from '../image/types.ts';
 import { mean } from '../math/numeric.ts';
 
@@ -40,8 +41,8 @@ interface Look {
   leads: number[];
 }
 
-/** Several steps look at the same lattice one after the other. */
-const known = new WeakMap<Uint8Array, Map<string, Look>>();
+/** By lattice. */
+const looksAt = onceAPicture(() => new Map<string, Look>());
 
 export async function sampleCodes(
   model: ModelSession,
@@ -51,8 +52,7 @@ export async function sampleCodes(
 ): Promise<Look> {
   const { originX, originY, pitchX, pitchY, cols, rows, codeMargin = 0, codeDrift, codeShift } = loc;
   const key = [originX, originY, pitchX, pitchY, cols, rows, codeMargin, codeDrift, codeShift, most].join();
-  const looks = known.get(image.rgb) ?? new Map<string, Look>();
-  known.set(image.rgb, looks);
+  const looks = looksAt(image);
   const last = looks.get(key);
   if (last) return last;
   const cells = samplePrinted(cols, rows, (i) => cropCode(image, loc, i), most);

@@ -33,7 +33,7 @@ function linesOf(top: string[], inner = '#', doubtful = NONE) {
   for (const [i, kind] of kinds.entries())
     logits.letters[i * 16] = logits.numbers[i * 100] = kind === 'x' ? 1 : 5;
   for (const [i, kind] of kinds.entries()) logits.emptiness[i] = Number(kind === '7');
-  return findForeignLines(cells, codes, logits, 12, doubtful);
+  return findForeignLines({ cells, codes, logits }, 12, doubtful);
 }
 
 test.each<[string, string[], object]>([
@@ -115,5 +115,5 @@ test.each<[string, string[], object]>([
 ])('%s', (_, rows, expected) => {
   const codes = [...rows.join('')].map((letter) => `${letter}1`);
   const cells = codes.map((_, i) => inkedCell(i, [200, 60, 60]));
-  expect(findForeignLines(cells, codes, null, rows[0].length, NONE)).toEqual(expected);
+  expect(findForeignLines({ cells, codes, logits: null }, rows[0].length, NONE)).toEqual(expected);
 });

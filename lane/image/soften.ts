@@ -1,17 +1,12 @@
+import { onceAPicture } from './once-a-picture.ts';
 import { showsStripes, withoutStripes } from './screen-stripes.ts';
 import type { PixelImage } from './types.ts';
 
-/** Several searches look at the same picture one after the other. */
-const known = new WeakMap<Uint8Array, PixelImage>();
-
 /** A picture without what only single pixels show, such as a photographed screen's own dots or a camera's noise. */
-export function softened(image: PixelImage): PixelImage {
-  const soft = known.get(image.rgb) ?? soften(showsStripes(image) ? withoutStripes(image) : image);
-  known.set(image.rgb, soft);
-  return soft;
-}
-
-const soften = ({ rgb, w, h }: PixelImage): PixelImage => ({ rgb: mixed(mixed(rgb, 3), 3 * w), w, h });
+export const softened = onceAPicture((image): PixelImage => {
+  const { rgb, w, h } = showsStripes(image) ? withoutStripes(image) : image;
+  return { rgb: mixed(mixed(rgb, 3), 3 * w), w, h };
+});
 
 /**
  * Each value with three on both sides of it, `step` apart, the less the further. Where the picture ends, some are mixed

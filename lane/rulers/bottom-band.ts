@@ -1,4 +1,5 @@
 import { luma601 } from '../image/luma.ts';
+import { onceAPicture } from '../image/once-a-picture.ts';
 import type { PixelImage } from '../image/types.ts';
 import { autocorrelation } from '../math/fft.ts';
 import { mean } from '../math/numeric.ts';
@@ -18,17 +19,7 @@ const DARK = 200;
 /** A row with more dark pixels is a ruled line. */
 const RULED = 0.85;
 
-/** A picture is searched once; several readers ask for the same one. */
-const known = new WeakMap<Uint8Array, { w: number; h: number; band: RulerBand }>();
-
-export function detectRulerBand(image: PixelImage): RulerBand {
-  const { rgb, w, h } = image;
-  const earlier = known.get(rgb);
-  if (earlier?.w === w && earlier.h === h) return earlier.band;
-  const band = findRulerBand(image);
-  if (!earlier) known.set(rgb, { w, h, band });
-  return band;
-}
+export const detectRulerBand = onceAPicture(findRulerBand);
 
 interface Page {
   /** 1 for dark pixels. Ruled lines are erased as they are met, for all later looks. */

@@ -155,7 +155,7 @@ const widen = (loc: GridGeometry, { left, right, top, bottom }: OuterLines): Gri
 function cutForeignLines(grid: RunGrid, doubtful: OuterLines): OuterLines {
   const { loc, cells, colours, asRead, logits, asPrinted } = grid;
   // The others' vote makes a ruler's numbers look like codes that were read surely.
-  const lines = findForeignLines(cells, asRead, asPrinted ?? logits, loc.cols, doubtful);
+  const lines = findForeignLines({ cells, codes: asRead, logits: asPrinted ?? logits }, loc.cols, doubtful);
   const kept = cellsInside(lines, loc.cols, loc.rows);
   if (kept.length === cells.length) return lines;
   const isKept = new Set(kept);

@@ -14,6 +14,7 @@ import {
 } from '../../geometry/axis.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { median } from '../../math/numeric.ts';
+import { remembering } from '../../math/remembering.ts';
 import { lightAlong } from './running-lines.ts';
 
 /** The middle of a cell, in which its colour is seen, and the pixels of it that are looked at: every so many. */
@@ -42,20 +43,6 @@ export interface Ground {
   colourOf(axis: Axis, line: number, across: Span): { colour: Rgb; share: number };
   /** The lines that cross some columns (X) or rows (Y) between cells of a colour, or of any one colour. */
   linesAcross(axis: Axis, lines: readonly number[], across: Span, colour?: Rgb): GroundLines;
-}
-
-/** Remembers what was seen at each place. */
-function remembering<Key, Value>(
-  see: (key: Key) => Value,
-  nameOf: (key: Key) => number,
-): (key: Key) => Value {
-  const known = new Map<number, Value>();
-  return (key) => {
-    const name = nameOf(key);
-    const value = known.get(name) ?? see(key);
-    known.set(name, value);
-    return value;
-  };
 }
 
 const isAlike = (one: Rgb, other: Rgb): boolean => colourDistance(one, other) < SAME_GROUND;
