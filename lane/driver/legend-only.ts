@@ -8,7 +8,7 @@ import type { EngineContext } from '../core/context.ts';
 import { getSessions } from '../core/model-sessions.ts';
 import type { GridGeometry } from '../geometry/lattice.ts';
 import type { Move } from '../image/types.ts';
-import type { Legend, LegendSource } from '../legend/legend.ts';
+import { type Legend, type LegendSource, marksOf } from '../legend/legend.ts';
 import { sum } from '../math/numeric.ts';
 import { readPicture } from './reading.ts';
 import { openPicture, READING } from './run.ts';
@@ -75,8 +75,8 @@ export async function recognizeLegendOnly(
     t0,
   });
   if (!answer.ok) return { ok: false, reason: answer.reason };
-  const { declared, blockOf, source, unverified } = run.legend;
-  if (declared && typeof source === 'object' && source?.app) addUnseen(engine, declared, run);
+  const { declared, blockOf, unverified } = run.legend;
+  if (declared && marksOf(run.legend).app) addUnseen(engine, declared, run);
   if (declared && blockOf && run.legend.scan && !engine.setting('LGC_OFF')) renameByColour(declared, blockOf);
   return {
     ok: declared !== null,
@@ -84,7 +84,7 @@ export async function recognizeLegendOnly(
     legend: declared,
     blockOf,
     ...(unverified.size > 0 && { legendUnverified: [...unverified] }),
-    legendDbg: source,
+    legendDbg: run.legend.source,
     imageW: picture.w,
     imageH: picture.h,
     scale: picture.scale,

@@ -60,6 +60,10 @@ export const emptyLegend = (keepsOrigins: boolean): LegendState => ({
   stats: null,
 });
 
+/** What the key's reader tells about it; nothing when that is but a name. */
+export const marksOf = ({ source }: Pick<LegendState, 'source'>): LegendSource =>
+  typeof source === 'object' && source ? source : {};
+
 /** Takes a code out of the key, with all that was known of its quantity. */
 export function dropKey({ declared, unverified, printed, trusted }: LegendState, key: string): void {
   if (declared) delete declared[key];

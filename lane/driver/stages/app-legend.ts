@@ -3,7 +3,7 @@ import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { type AppLegend, type AppLegendSource, readAppLegend } from '../../legend/app-style/read.ts';
 import { EXPLAINS, explained } from '../../legend/explained.ts';
-import type { Legend } from '../../legend/legend.ts';
+import { type Legend, marksOf } from '../../legend/legend.ts';
 import { gridBox } from '../../legend/lines/read-key.ts';
 import { onWhitePaper } from '../../legend/paper/white-paper.ts';
 import { rulerCredible } from '../../rulers/band.ts';
@@ -144,8 +144,9 @@ const isTrusted = ({ setting }: EngineContext, quantity: number, count: number):
 
 /** Gives a quantity whose code the grid hardly shows to the undeclared code with about as many beads. */
 export function renameMisread(_: EngineContext, run: RecognitionRun): void {
-  const { declared, source } = run.legend;
-  if (!declared || typeof source !== 'object' || !source?.app || source.gridSynth) return;
+  const { declared } = run.legend;
+  const { app, gridSynth } = marksOf(run.legend);
+  if (!declared || !app || gridSynth) return;
   const counts = countCells(run.grid.codes);
   for (const [key, quantity] of Object.entries(declared)) {
     if (!quantity || quantity <= 8 || (counts.get(key) ?? 0) >= 0.1 * quantity) continue;

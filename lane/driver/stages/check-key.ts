@@ -7,7 +7,7 @@ import { anchorColours } from '../../corrections/anchors.ts';
 import { keySupport } from '../../corrections/key-support.ts';
 import { emptyJunk, sweepLeftovers } from '../../corrections/leftovers.ts';
 import { addMissedColours, judgeQuantities, pruneKeys } from '../../corrections/plausible-keys.ts';
-import { dropKey } from '../../legend/legend.ts';
+import { dropKey, marksOf } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 import { colourBars, declaredKey } from './declared-key.ts';
 
@@ -57,10 +57,10 @@ export async function proveKeys(ctx: EngineContext, run: RecognitionRun): Promis
 /** Adds codes that the legend's reader was sure of but found no quantity for, with their number of cells. */
 export function addUnquantified({ setting }: EngineContext, run: RecognitionRun): void {
   const { grid, legend } = run;
-  const { declared, scan, source, unverified } = legend;
-  const marks = typeof source === 'object' ? source : null;
-  const isLate = setting('LEG_NQLATE_GSYN') && marks?.gridSynth;
-  if (!setting('LEG_NULLQTY') || !declared || marks?.app || (colourBars(run) && !isLate)) return;
+  const { declared, scan, unverified } = legend;
+  const { app, gridSynth } = marksOf(legend);
+  const isLate = setting('LEG_NQLATE_GSYN') && gridSynth;
+  if (!setting('LEG_NULLQTY') || !declared || app || (colourBars(run) && !isLate)) return;
   const known = new Set(Object.keys(declared).map(codeKey));
   const counts = countCells(grid.codes);
   for (const { code } of scan?.rejNQ ?? []) {

@@ -7,7 +7,7 @@ import type { EngineContext } from '../../core/context.ts';
 import { dissolve, homeOf } from '../../corrections/dissolve.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { chipPaletteLegend } from '../../legend/chips/named.ts';
-import { dropKey } from '../../legend/legend.ts';
+import { dropKey, marksOf } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 
 /** What a chart's chips say by their colours alone, where their print is too small to be read. */
@@ -16,8 +16,7 @@ interface Chips {
   bodies: readonly Rgb[];
 }
 
-const isCounted = ({ legend: { source } }: RecognitionRun): boolean =>
-  typeof source === 'object' && source?.gridSynth === true;
+const isCounted = ({ legend }: RecognitionRun): boolean => marksOf(legend).gridSynth === true;
 
 /** Adds the codes that chips name by their colour to the key, and takes out what chips and cells contradict. */
 export function addChipKeys(ctx: EngineContext, run: RecognitionRun): void {

@@ -9,14 +9,14 @@ import type { ChipQuantity, CodeBox } from '../../legend/chips/quantity.ts';
 import { settleQuantities } from '../../legend/chips/settle-quantities.ts';
 import { readQuantitiesBelow } from '../../legend/chips/text-below.ts';
 import { readQuantitiesUnder } from '../../legend/chips/white-band.ts';
-import type { LegendState } from '../../legend/legend.ts';
+import { type LegendState, marksOf } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 
 /** Looks for the quantities printed on and under a legend's chips that its reader missed. */
 export async function readChipQuantities(ctx: EngineContext, run: RecognitionRun): Promise<void> {
   const { grid, legend } = run;
-  const { declared, source, printed } = legend;
-  const isRead = typeof source === 'object' && source?.route === 'bottom-strip';
+  const { declared, printed } = legend;
+  const isRead = marksOf(legend).route === 'bottom-strip';
   if (!ctx.setting('CHIP_QTY') || !grid.chips || !declared || isRead) return;
   if (Object.keys(declared).every((key) => printed.has(codeKey(key)))) return;
   const counts = countCells(grid.codes);

@@ -5,23 +5,23 @@ import { type Arbitrated, mergeByColour, passQuantities } from '../../correction
 import { moveMinorities } from '../../corrections/cross-validate.ts';
 import { dissolvePhantoms } from '../../corrections/phantom.ts';
 import { recountWithinKey } from '../../corrections/recount.ts';
-import type { LegendSource } from '../../legend/legend.ts';
+import { type LegendState, marksOf } from '../../legend/legend.ts';
 import { sum } from '../../math/numeric.ts';
 import type { RecognitionRun } from '../state.ts';
 import { borneOutCodes, changingQuantities, colourBars, declaredKey } from './declared-key.ts';
 
 export function recountByColour(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
-  const isRouted = typeof legend.source === 'object' && legend.source?.routedSynth;
-  if (!colourBars(run) || !legend.declared || (isRouted && ctx.setting('RCOUNT_SYNTH_SKIP'))) return null;
+  const { routedSynth } = marksOf(legend);
+  if (!colourBars(run) || !legend.declared || (routedSynth && ctx.setting('RCOUNT_SYNTH_SKIP'))) return null;
   const { declared } = legend;
   const found = changingQuantities(run, () => recountWithinKey(ctx, grid.codes, declared, grid.colours));
   return found?.moved ? found : null;
 }
 
 /** The codes that the key's reader named with a quantity. */
-function readItems(source: LegendSource | string | null): Set<string> {
-  const items = (typeof source === 'object' && source?.items) || '';
+function readItems(legend: LegendState): Set<string> {
+  const { items = '' } = marksOf(legend);
   return new Set([...items.matchAll(/([A-Z]\d+):\d/g)].map(([, code]) => code));
 }
 
@@ -36,7 +36,7 @@ export function sweepPhantoms(ctx: EngineContext, run: RecognitionRun) {
   const before = { ...key };
   const swept = changingQuantities(run, () => dissolvePhantoms(ctx, grid, key, legend.trusted, endorsed));
   if (ctx.setting('LEG_PHKEEP')) {
-    const read = readItems(legend.source);
+    const read = readItems(legend);
     for (const code of swept?.dropped ?? []) if (code in before && read.has(code)) key[code] = before[code];
   }
   for (const code of swept?.toUnverified ?? []) legend.unverified.add(code);
@@ -54,7 +54,7 @@ export function crossValidate(ctx: EngineContext, run: RecognitionRun) {
 /** Quantities not surely read that declare far more beads than there are were misread: the grid's counts replace them. */
 export function guardSum({ setting }: EngineContext, run: RecognitionRun): void {
   const key = declaredKey(run);
-  const { printed, unverified, source } = run.legend;
+  const { printed, unverified } = run.legend;
   const counts = countCells(run.grid.codes);
   const beads = sum(counts.values());
   if (!key || !beads || setting('LSG_OFF')) return;
@@ -65,7 +65,7 @@ export function guardSum({ setting }: EngineContext, run: RecognitionRun): void 
     unverified.add(codeKey(code));
   }
   run.route ??= 'legend-sum-guard';
-  if (typeof source === 'object' && source) source.sumGuard = true;
+  marksOf(run.legend).sumGuard = true;
 }
 
 export function arbitrate(ctx: EngineContext, run: RecognitionRun) {

@@ -9,6 +9,7 @@ import { addMissedKeys } from '../../corrections/missed-keys.ts';
 import { refreshQuantities } from '../../corrections/recount.ts';
 import { redecodeWithinKey } from '../../corrections/redecode.ts';
 import { remapToKey } from '../../corrections/remap.ts';
+import { marksOf } from '../../legend/legend.ts';
 import { sum } from '../../math/numeric.ts';
 import { renameKey } from '../changes.ts';
 import type { RecognitionRun } from '../state.ts';
@@ -25,9 +26,9 @@ const PRINTED_ON = 0.5;
 const COUNTED = 0.4;
 
 /** The codes of an app's big blocks whose quantity wasn't read, but counted in the grid. */
-function countedInBlocks({ legend: { source } }: RecognitionRun): string[] {
-  const marks = typeof source === 'object' ? source : null;
-  return marks?.big && Array.isArray(marks.gfill) ? marks.gfill : [];
+function countedInBlocks({ legend }: RecognitionRun): string[] {
+  const { big, gfill } = marksOf(legend);
+  return big && Array.isArray(gfill) ? gfill : [];
 }
 
 /** Mends the key where the grid shows that it was misread, then gives cells outside it one of its codes. */
@@ -35,7 +36,7 @@ export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
   const { grid, legend } = run;
   const key = declaredKey(run);
   if (!key || !grid.logits || isForSpecialist(ctx, run)) return null;
-  const marks = typeof legend.source === 'object' && legend.source ? legend.source : {};
+  const marks = marksOf(legend);
   const keyFix = colourBars(run)
     ? new Map<string, string>()
     : detectMisreadKeys(grid.codes, key, grid.colours);

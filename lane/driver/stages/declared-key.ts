@@ -5,14 +5,12 @@ import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { quantitiesOf } from '../../corrections/quantities.ts';
 import { fillAnchors } from '../../legend/anchors.ts';
-import type { Legend } from '../../legend/legend.ts';
+import { type Legend, marksOf } from '../../legend/legend.ts';
 import type { RecognitionRun } from '../state.ts';
 
 /** The key that the chart itself declares; null when there is none, or its quantities are the grid's own. */
-export function declaredKey({ legend: { declared, source } }: RecognitionRun): Legend | null {
-  const isCounted = typeof source === 'object' && source?.gridSynth;
-  return isCounted ? null : declared;
-}
+export const declaredKey = ({ legend }: RecognitionRun): Legend | null =>
+  marksOf(legend).gridSynth ? null : legend.declared;
 
 /** A specialist's scores and readings aren't the base model's, which the corrections by print are set on. */
 export const isForSpecialist = ({ setting }: EngineContext, { grid }: RecognitionRun): boolean =>

@@ -5,6 +5,7 @@ import { codeKey } from '../../colour/codes.ts';
 import type { Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { legendFromGrid } from '../../legend/from-grid.ts';
+import { marksOf } from '../../legend/legend.ts';
 import { contradicts } from '../../legend/route/routed.ts';
 import { vividColours } from '../../legend/route/vivid-colours.ts';
 import { replaceLegend } from '../changes.ts';
@@ -23,10 +24,9 @@ export function gridLegend(ctx: EngineContext, run: RecognitionRun): void {
   const { legend } = run;
   if (Object.keys(legend.declared ?? {}).length === 0) countGrid(ctx, run);
   // Readers differ in what they tell; later stages rely on these two.
-  if (legend.source && typeof legend.source === 'object') {
-    legend.source.nc ??= Object.keys(legend.declared ?? {}).length;
-    legend.source.items ??= '';
-  }
+  const marks = marksOf(legend);
+  marks.nc ??= Object.keys(legend.declared ?? {}).length;
+  marks.items ??= '';
 }
 
 function countGrid(ctx: EngineContext, run: RecognitionRun): void {
@@ -54,7 +54,7 @@ function isLegible({ codes, logits }: RunGrid): boolean {
 export function countRouted({ setting }: EngineContext, run: RecognitionRun): void {
   const { grid, legend, picture } = run;
   const key = declaredKey(run);
-  const isPrintedChips = typeof legend.source === 'object' && legend.source?.route === 'bottom-strip';
+  const isPrintedChips = marksOf(legend).route === 'bottom-strip';
   if (!grid.bySpecialist || !key || isPrintedChips || !setting('ROUTED_GRIDSYNTH')) return;
   const counts = countCells(grid.codes);
   const counted = Object.fromEntries([...counts].filter(([, count]) => count >= MANY));

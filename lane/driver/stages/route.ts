@@ -3,7 +3,7 @@ import { codeKey } from '../../colour/codes.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { quantitiesOf } from '../../corrections/quantities.ts';
-import type { Legend } from '../../legend/legend.ts';
+import { type Legend, marksOf } from '../../legend/legend.ts';
 import { type Agreement, weighLegend } from '../../legend/route/agreement.ts';
 import { gridFirstKey } from '../../legend/route/grid-first.ts';
 import { vividColours } from '../../legend/route/vivid-colours.ts';
@@ -17,9 +17,9 @@ import { colourBars } from './declared-key.ts';
  */
 export function decideRoute(ctx: EngineContext, run: RecognitionRun): void {
   const { setting } = ctx;
-  const { declared, stats, source } = run.legend;
+  const { declared, stats } = run.legend;
   if (!declared || !stats || colourBars(run) || setting('ROUTE_OFF')) return;
-  const marks = typeof source === 'object' && source ? source : {};
+  const marks = marksOf(run.legend);
   const agreement = weighLegend(ctx, declared, stats.counts, marks.nc);
   run.undeclared = agreement.undeclared;
   if (isColourProof(ctx, run, agreement)) {
@@ -52,7 +52,7 @@ function isColourProof(
 function putGridFirst(ctx: EngineContext, run: RecognitionRun, read: Legend, { borneOut }: Agreement): void {
   const { setting } = ctx;
   const { legend, grid, picture } = run;
-  const { stats, blockOf, source, scan } = legend;
+  const { stats, blockOf, scan } = legend;
   if (!stats) return;
   const vivid = scan?.nfRoute
     ? vividColours(picture, grid.loc, grid.codes, new Set(stats.rareCounts.keys()))
@@ -61,7 +61,7 @@ function putGridFirst(ctx: EngineContext, run: RecognitionRun, read: Legend, { b
   if (!counted) return;
   const { key, unverified } = withPrinted(ctx, run, counted, read);
   run.route = 'grid-first';
-  const { nc, items } = typeof source === 'object' && source ? source : {};
+  const { nc, items } = marksOf(legend);
   const marks = {
     nc: nc ?? stats.counts.size,
     items: items ?? '',
