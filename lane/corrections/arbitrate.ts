@@ -45,48 +45,68 @@ export function mergeByColour(
   colours: readonly Rgb[],
   settled: ReadonlySet<string> = new Set(),
 ): Arbitrated | null {
-  const { setting } = ctx;
-  if (setting('CARB_OFF')) return null;
-  const declared = quantitiesOf(legend);
+  if (ctx.setting('CARB_OFF')) return null;
   const polls = new Map<string, Poll>();
   for (const bucket of bucketsOf(codes, colours).values()) {
     if (BEAD_LABS.has(bucket.code)) polls.set(bucket.code, hold(ctx, bucket, colours));
   }
-  const isTarget = (from: string, to: string, apart: number) =>
+  const declared = quantitiesOf(legend);
+  const isTarget: TargetTest = (from, to, apart) =>
     to !== from &&
     !settled.has(from) &&
     polls.get(to)?.looksLike === to &&
     declared.has(from) &&
     declared.has(to) &&
     ciede2000(BEAD_LABS.get(from) as Lab, BEAD_LABS.get(to) as Lab) >= apart;
+  const united = unitedCodes(ctx, polls, isTarget);
+  const mixed = mixedCodes(ctx, polls, isTarget, new Set(united.map(({ bucket }) => bucket.code)));
 
-  const united = setting('CARB_AGREE') ?? UNITED;
   const found: Arbitrated = { map: {}, split: {}, moved: 0, moved2: 0 };
-  for (const [code, { bucket, favourite, agree }] of polls) {
-    if (bucket.cells.length < setting('CARB_NMIN') || agree < united) continue;
-    if (UNSEEN_BEADS.has(code) || !isTarget(code, favourite, setting('CARB_DHEX'))) continue;
-    found.map[code] = favourite;
+  for (const { bucket, favourite } of united) {
+    for (const i of bucket.cells) codes[i] = favourite;
+    found.map[bucket.code] = favourite;
+    found.moved += bucket.cells.length;
   }
-  for (const [code, { favourite, agree, own, voters }] of polls) {
-    const isMixed = agree >= setting('CARB_MIX_AGREE') && agree < united && own > 0;
-    if (!isMixed || voters.length < setting('CARB_MIX_NMIN') || found.map[code] || found.map[favourite])
-      continue;
-    if (UNSEEN_BEADS.has(code) || UNSEEN_BEADS.has(favourite)) continue;
-    if (isTarget(code, favourite, setting('CARB_MIX_DHEX')))
-      found.split[code] = { to: favourite, n: voters.length };
-  }
-
-  for (const [code, to] of Object.entries(found.map)) {
-    const { cells } = (polls.get(code) as Poll).bucket;
-    for (const i of cells) codes[i] = to;
-    found.moved += cells.length;
-  }
-  for (const [code, { to, n }] of Object.entries(found.split)) {
-    for (const i of (polls.get(code) as Poll).voters) codes[i] = to;
-    found.moved2 += n;
+  for (const { bucket, favourite, voters } of mixed) {
+    for (const i of voters) codes[i] = favourite;
+    found.split[bucket.code] = { to: favourite, n: voters.length };
+    found.moved2 += voters.length;
   }
   return found.moved + found.moved2 ? found : null;
 }
+
+type Polls = ReadonlyMap<string, Poll>;
+/** Whether a code's cells may take another code, whose bead must look so different. */
+type TargetTest = (from: string, to: string, apart: number) => boolean;
+
+const unityOf = ({ setting }: EngineContext): number => setting('CARB_AGREE') ?? UNITED;
+
+/** Codes of which all cells move. */
+const unitedCodes = (ctx: EngineContext, polls: Polls, isTarget: TargetTest): Poll[] =>
+  [...polls.values()].filter(
+    ({ bucket: { code, cells }, favourite, agree }) =>
+      cells.length >= ctx.setting('CARB_NMIN') &&
+      agree >= unityOf(ctx) &&
+      !UNSEEN_BEADS.has(code) &&
+      isTarget(code, favourite, ctx.setting('CARB_DHEX')),
+  );
+
+/** Codes of which some cells do; none moves to a code that itself moves. */
+const mixedCodes = (
+  ctx: EngineContext,
+  polls: Polls,
+  isTarget: TargetTest,
+  moving: ReadonlySet<string>,
+): Poll[] =>
+  [...polls.values()].filter(
+    ({ bucket: { code }, favourite, agree, own, voters }) =>
+      agree >= ctx.setting('CARB_MIX_AGREE') &&
+      agree < unityOf(ctx) &&
+      own > 0 &&
+      voters.length >= ctx.setting('CARB_MIX_NMIN') &&
+      ![code, favourite].some((either) => moving.has(either) || UNSEEN_BEADS.has(either)) &&
+      isTarget(code, favourite, ctx.setting('CARB_MIX_DHEX')),
+  );
 
 function hold(ctx: EngineContext, bucket: Bucket, colours: readonly Rgb[]): Poll {
   const nearest = ([red, green, blue]: Rgb) =>

@@ -20,20 +20,25 @@ export interface KeyMarks {
   isWhole: boolean;
 }
 
+/** What the key declares against what the grid shows; codes that are added to the key change both for those after them. */
+interface Ledger {
+  counts: ReadonlyMap<string, number>;
+  quantities: Map<string, number | null>;
+  add(code: string): void;
+}
+
 /**
  * Adds codes that the legend's reader missed to the key, with their number of cells: those that cells insist on where
  * the reader rewrote a block, and large ones whose letter has no cells to spare for them. Answers the codes added.
  */
 export function addMissedKeys(
   ctx: EngineContext,
-  { codes, logits }: ReadCells,
+  cells: ReadCells,
   legend: Legend,
-  { rewritten, isAppList, isWhole }: KeyMarks,
+  marks: KeyMarks,
 ): string[] {
-  const { setting } = ctx;
-  const counts = countCells(codes);
+  const counts = countCells(cells.codes);
   const quantities = quantitiesOf(legend);
-  const missed = () => [...counts].filter(([code]) => !quantities.has(code));
   const added: string[] = [];
   const add = (code: string) => {
     const count = counts.get(code) ?? 0;
@@ -41,41 +46,63 @@ export function addMissedKeys(
     quantities.set(code, count);
     added.push(code);
   };
-
-  const borneOut = [...quantities.keys()].filter((code) => (counts.get(code) ?? 0) >= CORROBORATED).length;
-  const enough = setting('LEG_NO_ADD_CORR');
-  const isTrusted = enough > 0 && quantities.size > 0 && borneOut / quantities.size >= enough;
-  if (!isTrusted && !isWhole) {
-    if (rewritten.size && logits) {
-      const margin = setting('CD_APPEAL_MARGIN');
-      const appeals = appealCounts(codes, logits, modelCodes(quantities.keys()), margin);
-      const letters = new Set([...rewritten].map((code) => code[0]));
-      for (const [code, cells] of appeals) {
-        if (cells >= setting('CD_APPEAL_ADD_MIN') && letters.has(code[0])) add(code);
-      }
-    }
-    const families = familiesOf(counts, quantities);
-    for (const [code, count] of missed()) {
-      const { lacking, declared, read } = families(code[0]);
-      const isExcess = isAppList && read - declared > setting('CD_APPEAL_CAP');
-      if (count > setting('CD_APPEAL_CAP') && (lacking <= setting('RC_FAM_TOL') || isExcess)) add(code);
-    }
+  const ledger = { counts, quantities, add };
+  if (!marks.isWhole && !isTrusted(ctx, ledger)) {
+    addRewritten(ctx, cells, ledger, marks.rewritten);
+    addLarge(ctx, ledger, marks.isAppList);
   }
-  if (isAppList) {
-    const families = familiesOf(counts, quantities);
-    for (const letter of new Set([...counts.keys()].map((code) => code[0]))) {
-      const { declared, read } = families(letter);
-      const [largest] = missed()
-        .filter(([code, count]) => code[0] === letter && count > setting('CD_APPEAL_CAP'))
-        .sort((a, b) => b[1] - a[1]);
-      if (largest && declared - read < -EXCESS * largest[1]) add(largest[0]);
-    }
-  }
+  if (marks.isAppList) addLargestOfLetter(ctx, ledger);
   return added;
 }
 
+/** Whether the grid bears out so much of the key that nothing can be missing. */
+function isTrusted({ setting }: EngineContext, { counts, quantities }: Ledger): boolean {
+  const enough = setting('LEG_NO_ADD_CORR');
+  const borneOut = [...quantities.keys()].filter((code) => (counts.get(code) ?? 0) >= CORROBORATED).length;
+  return enough > 0 && quantities.size > 0 && borneOut / quantities.size >= enough;
+}
+
+/** Codes that cells insist on, of a letter of which the reader gave a block another code. */
+function addRewritten(
+  { setting }: EngineContext,
+  { codes, logits }: ReadCells,
+  { quantities, add }: Ledger,
+  rewritten: ReadonlySet<string>,
+): void {
+  if (!rewritten.size || !logits) return;
+  const appeals = appealCounts(codes, logits, modelCodes(quantities.keys()), setting('CD_APPEAL_MARGIN'));
+  const letters = new Set([...rewritten].map((code) => code[0]));
+  for (const [code, cells] of appeals) {
+    if (cells >= setting('CD_APPEAL_ADD_MIN') && letters.has(code[0])) add(code);
+  }
+}
+
+const missedBy = ({ counts, quantities }: Ledger) => [...counts].filter(([code]) => !quantities.has(code));
+
+/** Codes of many cells that no declared code of their letter lacks. */
+function addLarge({ setting }: EngineContext, ledger: Ledger, isAppList: boolean): void {
+  const families = familiesOf(ledger);
+  for (const [code, count] of missedBy(ledger)) {
+    const { lacking, declared, read } = families(code[0]);
+    const isExcess = isAppList && read - declared > setting('CD_APPEAL_CAP');
+    if (count > setting('CD_APPEAL_CAP') && (lacking <= setting('RC_FAM_TOL') || isExcess)) ledger.add(code);
+  }
+}
+
+/** Of each letter with many more cells than declared the largest code that is still missing. */
+function addLargestOfLetter({ setting }: EngineContext, ledger: Ledger): void {
+  const families = familiesOf(ledger);
+  for (const letter of new Set([...ledger.counts.keys()].map((code) => code[0]))) {
+    const { declared, read } = families(letter);
+    const [largest] = missedBy(ledger)
+      .filter(([code, count]) => code[0] === letter && count > setting('CD_APPEAL_CAP'))
+      .sort((a, b) => b[1] - a[1]);
+    if (largest && declared - read < -EXCESS * largest[1]) ledger.add(largest[0]);
+  }
+}
+
 /** What a letter's codes have in all: cells that they lack, beads declared and beads read. */
-function familiesOf(counts: ReadonlyMap<string, number>, quantities: ReadonlyMap<string, number | null>) {
+function familiesOf({ counts, quantities }: Ledger) {
   const families = new Map<string, { lacking: number; declared: number; read: number }>();
   for (const letter of new Set([...counts.keys()].map((code) => code[0]))) {
     const own = [...quantities].filter(([code]) => code[0] === letter);

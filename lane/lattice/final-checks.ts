@@ -34,51 +34,75 @@ interface Searched {
 
 /** Looks for signs that the lattice is wrong as a whole; a check that fails or finds nothing leaves it. */
 export async function checkLattice(
-  { ctx, sessions, image }: Searched,
+  searched: Searched,
   loc: GridGeometry,
   opts: LocateOptions,
   locateAgain: LocateAgain,
 ): Promise<GridGeometry> {
-  const { setting } = ctx;
+  const corrected = await atFullPitch(searched, loc, opts, locateAgain);
+  if (corrected) return corrected;
+  if (opts.lines || opts.corrections) return loc;
+  return (await betweenRulers(searched, loc)) ?? (await byRulerNumbers(searched, loc)) ?? loc;
+}
+
+async function attempt<Answer>(
+  ctx: EngineContext,
+  tag: string,
+  check: () => Answer,
+): Promise<Awaited<Answer> | null> {
+  try {
+    const answer = await check();
+    trace(ctx, tag, () => JSON.stringify(answer ?? 'nothing'));
+    return answer;
+  } catch (error) {
+    trace(ctx, tag, () => `failed: ${error}`);
+    return null;
+  }
+}
+
+/** Codes that can be read prove the lattice right, whatever else speaks against it. */
+const cutsCodesOf = async (
+  { sessions: { cell }, image }: Searched,
+  loc: GridGeometry,
+  next: GridGeometry,
+): Promise<boolean> => cell !== undefined && cutsCodes(cell, image, loc, next);
+
+/** What is found at twice the pitch where a lattice seems to have half of it. */
+async function atFullPitch(
+  searched: Searched,
+  loc: GridGeometry,
+  opts: LocateOptions,
+  locateAgain: LocateAgain,
+): Promise<GridGeometry | null> {
+  const { ctx, image } = searched;
   const { lines, corrections = 0 } = opts;
-  const attempt = async <Answer>(tag: string, check: () => Answer): Promise<Awaited<Answer> | null> => {
-    try {
-      const answer = await check();
-      trace(ctx, tag, () => JSON.stringify(answer ?? 'nothing'));
-      return answer;
-    } catch (error) {
-      trace(ctx, tag, () => `failed: ${error}`);
-      return null;
-    }
-  };
+  const mayBeHalf = !loc.isSure && corrections < 2 && (!lines || corrections > 0);
+  if (!ctx.setting('GRID_PITCH2X') || !mayBeHalf) return null;
+  const found = await attempt(ctx, 'PITCH2X', () => {
+    const doubled = findDoubledPitch(image, loc);
+    return doubled && locateAgain({ ...opts, lines: linesOf(doubled), corrections: corrections + 1 });
+  });
+  return isLattice(found) && !(await cutsCodesOf(searched, loc, found)) ? found : null;
+}
 
-  /** Codes that can be read prove the lattice right, whatever else speaks against it. */
-  const cutsCodesOf = async (next: GridGeometry) =>
-    sessions.cell !== undefined && (await cutsCodes(sessions.cell, image, loc, next));
+async function betweenRulers(searched: Searched, loc: GridGeometry): Promise<GridGeometry | null> {
+  const { ctx, image } = searched;
+  if (!ctx.setting('RULER_GEOFIX')) return null;
+  const measured = await attempt(ctx, 'RULERGEO', async () => {
+    const between = latticeBetweenRulers(ctx, image, loc);
+    return between && !(await cutsCodesOf(searched, loc, between)) ? between : null;
+  });
+  return measured && { ...geometryOf(gridOf(measured)), rulerFixed: true };
+}
 
-  if (setting('GRID_PITCH2X') && !loc.isSure && corrections < 2 && (!lines || corrections > 0)) {
-    const corrected = await attempt('PITCH2X', () => {
-      const doubled = findDoubledPitch(image, loc);
-      return doubled && locateAgain({ ...opts, lines: linesOf(doubled), corrections: corrections + 1 });
-    });
-    if (isLattice(corrected) && !(await cutsCodesOf(corrected))) return corrected;
-  }
-  if (lines || corrections > 0) return loc;
-
-  if (setting('RULER_GEOFIX')) {
-    const measured = await attempt('RULERGEO', async () => {
-      const between = latticeBetweenRulers(ctx, image, loc);
-      return between && !(await cutsCodesOf(between)) ? between : null;
-    });
-    if (measured) return { ...geometryOf(gridOf(measured)), rulerFixed: true };
-  }
-  const digits = sessions.chipDigitText;
-  if (setting('RULER_OCR') && digits) {
-    const pitches = { X: loc.pitchX, Y: loc.pitchY };
-    const printed = await attempt('RULER_OCR', () => rulerOcrRead(ctx, digits, image, pitches));
-    return (printed && adoptPrinted(image, loc, printed)) ?? loc;
-  }
-  return loc;
+async function byRulerNumbers(
+  { ctx, sessions: { chipDigitText: digits }, image }: Searched,
+  loc: GridGeometry,
+): Promise<GridGeometry | null> {
+  if (!ctx.setting('RULER_OCR') || !digits) return null;
+  const pitches = { X: loc.pitchX, Y: loc.pitchY };
+  const printed = await attempt(ctx, 'RULER_OCR', () => rulerOcrRead(ctx, digits, image, pitches));
+  return printed && adoptPrinted(image, loc, printed);
 }
 
 const linesOf = ({ X: [pitchX, originX], Y: [pitchY, originY] }: PerAxis<AxisLattice>): KnownLines => ({

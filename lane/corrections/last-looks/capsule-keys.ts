@@ -24,35 +24,43 @@ export function addCapsuleKeys(
   colours: readonly Rgb[],
   legend: LegendState,
 ): void {
-  const { declared, scan, stats, unverified } = legend;
+  const { declared, scan, unverified } = legend;
   const items = scan?.itemsArr ?? [];
   const chips = items.filter(({ hi64 }) => hi64);
   if (!setting('LEG_CAPKEY') || !declared || !isRow(chips)) return;
   if (Object.keys(declared).length >= MOSTLY_READ * chips.length) return;
   const known = new Set(Object.keys(declared).map(codeKey));
-  const cellsLike = (colour: Rgb) =>
-    codes.filter((code, i) => code !== null && gateDistance(colours[i], colour) <= APART.cells).length;
   let added = 0;
-  for (const { hi64, num, cc } of chips) {
-    const code = hi64 && normCode(hi64.code);
-    if (!code || hi64.conf || known.has(code) || hi64.votes < 3 || hi64.gap < 1) continue;
-    const bead = MARD.get(code);
-    const isColourful = bead && Math.max(...bead) - Math.min(...bead) >= COLOURFUL;
-    if ((num !== null && num < FEWEST_CELLS) || (isColourful && gateDistance(cc, bead) > APART.bead))
-      continue;
-    const count = cellsLike(cc);
-    const isKnown = Object.entries(declared).some(([key, quantity]) => {
-      const anchor = stats?.anchors.get(codeKey(key));
-      const isAlike = anchor && gateDistance(anchor, cc) <= APART.known;
-      return isAlike && Math.abs((quantity ?? 0) - count) <= Math.max(8, 0.25 * count);
-    });
-    if (count < FEWEST_CELLS || isKnown) continue;
+  for (const chip of chips) {
+    const code = nearlyRead(chip);
+    if (!code || known.has(code)) continue;
+    const isAlike = (i: number) => gateDistance(colours[i], chip.cc) <= APART.cells;
+    const count = codes.filter((other, i) => other !== null && isAlike(i)).length;
+    if (count < FEWEST_CELLS || isDeclared(legend, chip.cc, count)) continue;
     declared[code] = count;
     unverified.add(code);
     known.add(code);
     if (++added === MOST_ADDED) return;
   }
 }
+
+/** The code that most readings of a chip agree on, unless its colour or quantity speaks against it. */
+function nearlyRead({ hi64, num, cc }: ScannedItem): string | null {
+  const code = hi64 && normCode(hi64.code);
+  if (!code || hi64.conf || hi64.votes < 3 || hi64.gap < 1) return null;
+  if (num !== null && num < FEWEST_CELLS) return null;
+  const bead = MARD.get(code);
+  const isColourful = bead && Math.max(...bead) - Math.min(...bead) >= COLOURFUL;
+  return isColourful && gateDistance(cc, bead) > APART.bead ? null : code;
+}
+
+/** Whether the key has a code of that colour already, with about as many beads. */
+const isDeclared = ({ declared, stats }: LegendState, colour: Rgb, count: number): boolean =>
+  Object.entries(declared ?? {}).some(([key, quantity]) => {
+    const anchor = stats?.anchors.get(codeKey(key));
+    const isAlike = anchor && gateDistance(anchor, colour) <= APART.known;
+    return isAlike && Math.abs((quantity ?? 0) - count) <= Math.max(8, 0.25 * count);
+  });
 
 function isRow(chips: readonly ScannedItem[]): boolean {
   if (chips.length < ROW.fewest || chips.length > ROW.most) return false;

@@ -29,7 +29,7 @@ interface Alias {
  * whether it found any.
  */
 export function purifyKey(ctx: EngineContext, cells: ReadCells, legend: LegendState): boolean {
-  const { declared, origins, unverified, printed, trusted } = legend;
+  const { declared, origins } = legend;
   if (!ctx.setting('LEG_ALIAS') || !declared || !origins) return false;
   const own = ownCodes(ctx, legend);
   if (own.size < FEWEST_MEASURED) return false;
@@ -55,20 +55,28 @@ export function purifyKey(ctx: EngineContext, cells: ReadCells, legend: LegendSt
   const codes = [...cells.codes];
   if (!rehome(ctx, { ...cells, codes }, pure)) return false;
   feedStarving(ctx, { ...cells, codes }, legend, pure);
+  replace(cells.codes, codes);
+  takeOver(legend, pure, countCells(codes));
+  return true;
+}
 
-  const counts = countCells(codes);
+/** Makes the pure key the chart's, with the grid's counts where nothing better is known. */
+function takeOver(
+  { declared, printed, trusted, unverified }: LegendState,
+  { keys, restored, claimed }: Purified,
+  counts: ReadonlyMap<string, number>,
+): void {
+  if (!declared) return;
   for (const code of [...keys.keys()]) {
     const count = counts.get(code);
     if (printed.has(code) || trusted.has(code)) continue;
     if (count) keys.set(code, count);
-    else if (pure.restored.has(code) || pure.claimed.has(code)) keys.delete(code);
+    else if (restored.has(code) || claimed.has(code)) keys.delete(code);
   }
-  replace(cells.codes, codes);
   for (const key of Object.keys(declared)) delete declared[key];
   Object.assign(declared, Object.fromEntries(keys));
   for (const code of [...unverified]) if (!keys.has(code)) unverified.delete(code);
-  for (const code of pure.restored) if (keys.has(code)) unverified.add(code);
-  return true;
+  for (const code of restored) if (keys.has(code)) unverified.add(code);
 }
 
 /** Codes may stand on bare paper, with their bead's colour only beside them. */

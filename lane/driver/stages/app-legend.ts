@@ -21,31 +21,29 @@ type Reading = Extract<AppLegend, { dbg: AppLegendSource }> & { legend: Record<s
 
 /** Looks for a key as pattern apps export it where the readers before found none, or hardly any of it. */
 export async function readAppKey(ctx: EngineContext, run: RecognitionRun): Promise<void> {
-  const { legend, grid } = run;
+  const { legend } = run;
+  const { declared } = legend;
   if (legend.isAbsent) return;
-  const keys = Object.keys(legend.declared ?? {}).length;
-  if (!keys || isCutShort(ctx, run, keys)) {
-    const reading = await readApp(ctx, run);
-    if (reading && Object.keys(reading.legend).length > keys) adopt(ctx, run, reading, { ...reading.legend });
-    return;
+  const keys = Object.keys(declared ?? {}).length;
+  const isMissing = !keys || isCutShort(ctx, run, keys);
+  const reading = isMissing || isScanPoor(ctx, run) ? await readApp(ctx, run) : null;
+  if (!reading) return;
+  const read = { ...reading.legend };
+  if (isMissing || !declared) {
+    if (Object.keys(read).length > keys) adopt(ctx, run, reading, read);
+  } else if (isBetter(ctx, run, reading, declared)) {
+    adopt(ctx, run, reading, isOwnLayout(reading) ? read : { ...declared, ...read });
   }
-  const { declared, source, scan } = legend;
-  const isScanned =
-    declared && scan && source === scan.dbg && typeof source === 'object' && !source.gridSynth;
-  if (!isScanned || colourBars(run) || grid.filled <= MIN_BEADS) return;
-  const named = scan.dbg && typeof scan.dbg === 'object' ? scan.dbg.items.split(' ') : [];
-  const read = named.filter((word) => !word.startsWith('?')).length;
-  if (!ctx.setting('QTY_NEWLAYOUT') && !(read > 0 && read < Math.max(8, Math.round(0.02 * grid.filled))))
-    return;
-  const reading = await readApp(ctx, run);
-  if (reading && isBetter(ctx, run, reading, declared)) {
-    adopt(
-      ctx,
-      run,
-      reading,
-      isOwnLayout(reading) ? { ...reading.legend } : { ...declared, ...reading.legend },
-    );
-  }
+}
+
+/** Whether the key was read block by block, and hardly any block for a chart of so many beads. */
+function isScanPoor({ setting }: EngineContext, run: RecognitionRun): boolean {
+  const { legend, grid } = run;
+  const { scan, source } = legend;
+  const isScanned = scan && source === scan.dbg && typeof source === 'object' && !source.gridSynth;
+  if (!isScanned || colourBars(run) || grid.filled <= MIN_BEADS) return false;
+  const read = (source.items ?? '').split(' ').filter((word) => !word.startsWith('?')).length;
+  return setting('QTY_NEWLAYOUT') || (read > 0 && read < Math.max(8, Math.round(0.02 * grid.filled)));
 }
 
 /** A key of one or two colours right above a ruler band: the search for it ended there. */

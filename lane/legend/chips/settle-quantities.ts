@@ -34,7 +34,7 @@ export function settleQuantities(
   known: KnownKey,
 ): SettledQuantities {
   const { setting } = ctx;
-  const found = new Map<string, { quantity: number; isTrusted: boolean }>();
+  const found = new Map<string, FoundQuantity>();
   const orphans = new Map<string, number>();
   for (const reading of readings) {
     const owner = ownerOf(ctx, reading, known);
@@ -48,21 +48,31 @@ export function settleQuantities(
     found.set(owner.code, { quantity, isTrusted: isMutual || isWhole });
     if (owner.isOrphan) orphans.set(owner.code, quantity);
   }
+  return { adopted: adoptedBy(ctx, found, known), orphans };
+}
+
+interface FoundQuantity {
+  quantity: number;
+  isTrusted: boolean;
+}
+
+/** What the key's codes take over: a quantity far from the one that the key itself declared was likely misread. */
+function adoptedBy(
+  { setting }: EngineContext,
+  found: ReadonlyMap<string, FoundQuantity>,
+  { declared, read }: KnownKey,
+): Map<string, number> {
   const adopted = new Map<string, number>();
-  for (const [key, scanned] of Object.entries(known.declared)) {
+  for (const [key, scanned] of Object.entries(declared)) {
     const code = codeKey(key);
     const reading = found.get(code);
     if (!reading) continue;
     const { quantity, isTrusted } = reading;
-    const isFar =
-      known.read.has(code) &&
-      scanned !== null &&
-      scanned > 0 &&
-      (quantity < 0.5 * scanned || quantity > 2 * scanned);
+    const isFar = scanned && read.has(code) && (quantity < 0.5 * scanned || quantity > 2 * scanned);
     if (isFar && setting('QTY_CONFLICT') && !(isTrusted && setting('QTY_S221_TRUST'))) continue;
     adopted.set(code, quantity);
   }
-  return { adopted, orphans };
+  return adopted;
 }
 
 /** How surely a reading was read as a whole; sums are only made of sure ones. */
@@ -92,32 +102,37 @@ interface Owner {
   isOrphan: boolean;
 }
 
-function ownerOf({ setting }: EngineContext, reading: ChipQuantity, known: KnownKey): Owner | null {
-  const { body, by, readCode } = reading;
+function ownerOf(ctx: EngineContext, reading: ChipQuantity, known: KnownKey): Owner | null {
+  const { body, by } = reading;
   const code = normCode(reading.code);
-  const isGuarded = setting('LEG_QTY_GUARD') && by !== 'whole';
+  const isGuarded = ctx.setting('LEG_QTY_GUARD') && by !== 'whole';
   const keys = Object.keys(known.declared).map(codeKey);
   const isKey = code !== null && keys.includes(code);
-  const own = code && MARD.get(code);
-  const fromOwn = own ? colourDistance(own, body) : Number.POSITIVE_INFINITY;
   if (isKey && (!isGuarded || known.read.has(code))) return { code, isOrphan: false };
 
   const candidates = isGuarded ? keys.filter((key) => known.read.has(key)) : keys;
   const near = nearestKey(candidates, body, by === 'band' ? BAND_REACH : REACH);
-  if (by !== 'band') return near && { code: near.code, isOrphan: false };
-  if (!near && isKey && fromOwn <= REACH) return { code, isOrphan: false };
-  // A colour alone may be its neighbour's; the grid's beads bear it out.
-  const isVouchedFor = setting('QTY_S221_POSCODE') && readCode === code && !reading.isNamedByCode;
-  const isOrphan =
-    setting('QTY_S221_ORPHAN') &&
-    code !== null &&
-    !isKey &&
-    own !== undefined &&
-    sureness(reading) >= SURE &&
-    (!near || near.distance > fromOwn + 6) &&
-    ((fromOwn <= 3 && known.counts.has(code)) || known.read.has(code) || isVouchedFor);
-  if (isOrphan) return { code, isOrphan };
+  if (by === 'band' && code) {
+    const bead = MARD.get(code);
+    const off = bead ? colourDistance(bead, body) : Number.POSITIVE_INFINITY;
+    if (isKey && !near && off <= REACH) return { code, isOrphan: false };
+    if (!isKey && !(near && near.distance <= off + 6) && isOrphan(ctx, reading, known, { code, off }))
+      return { code, isOrphan: true };
+  }
   return near && { code: near.code, isOrphan: false };
+}
+
+/** Whether a chip surely names a code that the key lacks; `off` is how far its colour lies from that bead's. */
+function isOrphan(
+  { setting }: EngineContext,
+  reading: ChipQuantity,
+  { counts, read }: KnownKey,
+  { code, off }: { code: string; off: number },
+): boolean {
+  if (!setting('QTY_S221_ORPHAN') || !MARD.has(code) || sureness(reading) < SURE) return false;
+  // A colour alone may be its neighbour's; the grid's beads bear it out.
+  const isVouchedFor = setting('QTY_S221_POSCODE') && reading.readCode === code && !reading.isNamedByCode;
+  return (off <= 3 && counts.has(code)) || read.has(code) || isVouchedFor;
 }
 
 /** The key whose bead has a chip's colour, when no other comes near it. */

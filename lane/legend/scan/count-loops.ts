@@ -1,6 +1,5 @@
 import { isColourTooWeak } from '../../colour/family.ts';
 import { gateDistance } from '../../colour/gate-distance.ts';
-import type { Rgb } from '../../colour/lab.ts';
 import { COMMON_MARD, MARD, nearestTwo } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import { groupBy } from '../../math/group.ts';
@@ -107,7 +106,7 @@ function bestByColour(evidence: Evidence, item: LegendItem, related: boolean): s
   let best: Match | null = null;
   let champion: string | null = null;
   for (const [code, strict] of fitting(evidence, item, related)) {
-    const anchor = grid(evidence, code);
+    const anchor = evidence.grid.anchors.get(code);
     if (!anchor) continue;
     const distance = gateDistance(item.colour, anchor);
     if (distance > (related && strict ? 40 : 22)) continue;
@@ -124,8 +123,6 @@ function bestByColour(evidence: Evidence, item: LegendItem, related: boolean): s
     champion !== null && quantity >= 30 && toBead(champion) <= 6 && toBead(best.code) - toBead(champion) >= 5;
   return isOverruled ? champion : best.code;
 }
-
-const grid = ({ grid: { anchors } }: Evidence, code: string): Rgb | undefined => anchors.get(code);
 
 /** Small quantities, which counts of a few cells can't tell apart without the colour. */
 export function matchSmallCounts(evidence: Evidence): void {
