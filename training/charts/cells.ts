@@ -4,7 +4,7 @@ import { type Bead, BLACK, css, grey, lumaOf, mix, WHITE } from './colours.ts';
 import { cssFont } from './fonts.ts';
 import { inkOn, type Look, printedAs } from './look.ts';
 import type { Pattern } from './pattern.ts';
-import type { Print } from './truth.ts';
+import type { Box, Print } from './truth.ts';
 
 /** Where column or row `index` starts when the grid starts at `start`: on a whole pixel, as apps draw. */
 export const edge = (start: number, index: number, pitch: number): number =>
@@ -33,22 +33,13 @@ export function drawCells(
   x0: number,
   y0: number,
 ): Print | null {
-  const { cols, rows, pitch } = look;
+  const { pitch } = look;
   const { letterHeight, digitWidth, baseline } = fitCode(ctx, look);
   ctx.textAlign = 'center';
-  for (let row = 0; row < rows; row++) {
-    const y = edge(y0, row, pitch);
-    const h = edge(y0, row + 1, pitch) - y;
-    for (let column = 0; column < cols; column++) {
-      const x = edge(x0, column, pitch);
-      const w = edge(x0, column + 1, pitch) - x;
-      const number = pattern[row * cols + column];
-      if (number < 0) {
-        drawEmpty(ctx, look, x, y, w, h);
-        continue;
-      }
-      drawBead(ctx, look, look.beads[number].colour, x, y, w, h);
-    }
+  for (const [i, number] of pattern.entries()) {
+    const box = boxOf(look, i, x0, y0);
+    if (number < 0) drawEmpty(ctx, look, box);
+    else drawBead(ctx, look, look.beads[number].colour, box);
   }
   // After all beads: a code may reach over its own.
   if (look.printed) drawCodes(ctx, look, pattern, x0, y0, baseline);
@@ -72,6 +63,12 @@ export function drawCells(
       }),
     ),
   };
+}
+
+function boxOf({ cols, pitch }: Look, cell: number, x0: number, y0: number): Box {
+  const [column, row] = [cell % cols, Math.floor(cell / cols)];
+  const [x, y] = [edge(x0, column, pitch), edge(y0, row, pitch)];
+  return { x, y, w: edge(x0, column + 1, pitch) - x, h: edge(y0, row + 1, pitch) - y };
 }
 
 /** What a code stands on. */
@@ -105,15 +102,14 @@ function drawCodes(
   const { cols, pitch, codeStep } = look;
   for (const [i, number] of pattern.entries()) {
     if (number < 0) continue;
-    const [column, row] = [i % cols, Math.floor(i / cols)];
-    const x = edge(x0, column, pitch);
-    const centre = x + (edge(x0, column + 1, pitch) - x) / 2 + (codeStep.x - 1) * column * pitch;
-    const foot = edge(y0, row, pitch) + baseline + (codeStep.y - 1) * row * pitch;
+    const { x, y, w } = boxOf(look, i, x0, y0);
+    const centre = x + w / 2 + (codeStep.x - 1) * (i % cols) * pitch;
+    const foot = y + baseline + (codeStep.y - 1) * Math.floor(i / cols) * pitch;
     drawCode(ctx, look, look.beads[number], centre, foot);
   }
 }
 
-function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: number, w: number, h: number) {
+function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, { x, y, w, h }: Box): void {
   ctx.fillStyle = css(colour);
   if (look.cell === 'round' || look.cell === 'ring') {
     const disc = (radius: number) => {
@@ -144,7 +140,7 @@ function drawBead(ctx: SKRSContext2D, look: Look, colour: Rgb, x: number, y: num
   }
 }
 
-function drawEmpty(ctx: SKRSContext2D, { empty, pitch }: Look, x: number, y: number, w: number, h: number) {
+function drawEmpty(ctx: SKRSContext2D, { empty, pitch }: Look, { x, y, w, h }: Box): void {
   if (empty === 'paper') return;
   ctx.fillStyle = css(empty === 'grey' ? grey(228) : WHITE);
   ctx.fillRect(x, y, w, h);

@@ -1,10 +1,9 @@
-import { createCanvas } from '@napi-rs/canvas';
 import type { PixelImage } from '../../lane/image/types.ts';
 import { type Pose, placeCamera } from './camera.ts';
-import { css, grey } from './colours.ts';
 import { chooseLight, relight } from './photo.ts';
-import { blur, pixelsOf, recompress } from './pixels.ts';
+import { blur, recompress } from './pixels.ts';
 import type { Random } from './random.ts';
+import { drawTable } from './table-top.ts';
 import type { Chart } from './truth.ts';
 import { moveTruth } from './wear.ts';
 
@@ -65,60 +64,4 @@ function copyPixel(
     const below = rgb[from + i + 3 * w] * (1 - fx) + rgb[from + i + 3 * w + 3] * fx;
     into[to + i] = Math.min(255, (above * (1 - fy) + below * fy) * light);
   }
-}
-
-/** Wood, cloth, a cutting mat with lines of its own, stone, or a plain table. */
-function drawTable(random: Random, w: number, h: number): PixelImage {
-  const ctx = createCanvas(w, h).getContext('2d');
-  const kind = random.pick(['wood', 'cloth', 'mat', 'stone', 'dark', 'plain'] as const);
-  const reach = Math.hypot(w, h) / 2;
-  const hue = random.whole(15, 45);
-  ctx.fillStyle = {
-    wood: `hsl(${hue}, 40%, 55%)`,
-    cloth: `hsl(${random.whole(0, 360)}, 25%, 60%)`,
-    mat: 'rgb(40, 110, 80)',
-    stone: css(grey(random.whole(120, 190))),
-    dark: css(grey(random.whole(25, 60))),
-    plain: css(grey(random.whole(90, 235))),
-  }[kind];
-  ctx.fillRect(0, 0, w, h);
-  ctx.translate(w / 2, h / 2);
-  ctx.rotate(random.between(-0.5, 0.5));
-  const across = (y: number, thick: number) => ctx.fillRect(-reach, y, 2 * reach, thick);
-  const down = (x: number, thick: number) => ctx.fillRect(x, -reach, thick, 2 * reach);
-  if (kind === 'wood') {
-    for (let y = -reach; y < reach; y += random.between(3, 22)) {
-      ctx.fillStyle = `hsla(${hue}, 40%, ${random.whole(25, 65)}%, ${random.between(0.1, 0.5)})`;
-      across(y, random.between(1, 10));
-    }
-    ctx.fillStyle = 'rgba(40, 20, 10, 0.7)';
-    for (let y = -reach; y < reach; y += 330) across(y, 5);
-  } else if (kind === 'cloth') {
-    for (let at = -reach; at < reach; at += 12) {
-      ctx.fillStyle = 'rgba(255, 255, 255, 0.18)';
-      across(at, 5);
-      ctx.fillStyle = 'rgba(0, 0, 0, 0.15)';
-      down(at, 5);
-    }
-  } else if (kind === 'mat') {
-    ctx.fillStyle = 'rgba(230, 240, 200, 0.8)';
-    for (let at = -reach; at < reach; at += 75) {
-      across(at, 3);
-      down(at, 3);
-    }
-  } else if (kind === 'stone') {
-    for (let speck = 0; speck < 1500; speck++) {
-      ctx.fillStyle = css(grey(random.pick([0, 255])), 0.1);
-      ctx.beginPath();
-      ctx.arc(
-        random.between(-reach, reach),
-        random.between(-reach, reach),
-        random.size(3, 80),
-        0,
-        2 * Math.PI,
-      );
-      ctx.fill();
-    }
-  }
-  return pixelsOf(ctx);
 }
