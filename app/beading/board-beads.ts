@@ -1,5 +1,5 @@
-import { type BeadStyle, boardCells, drawCells } from './board-cells.ts';
-import { type Area, coveredArea, PAD, patternArea, pegArea, RULER } from './board-geometry.ts';
+import { type BeadStyle, BOARD, boardCells, drawCells } from './board-cells.ts';
+import { type Area, PAD, RULER } from './board-geometry.ts';
 import { BoardPicture } from './board-picture.ts';
 import { MovingLayer, SpriteSheet } from './sprites.ts';
 import type { BeadingGuide } from './types.ts';
@@ -15,9 +15,6 @@ export interface Surface {
 }
 
 export const GROUND = '#17171a';
-const BOARD = '#fdfdfd';
-/** Under beads that hang over the board's edge. */
-const BESIDE_BOARD = '#cfd5cf';
 
 /** More cells than this on the screen are drawn from a picture of the whole board, while zooming even fewer. */
 const MOST_CELLS = 6000;
@@ -64,31 +61,28 @@ export class BeadLayer {
     const { context, ratio } = surface;
     const raster = cellRaster(guide, ratio);
     const { left, top } = raster;
-    const placeOf = ({ x0, y0, x1, y1 }: Area) =>
-      [left(x0), top(y0), left(x1) - left(x0), top(y1) - top(y0)] as const;
-    const layGround = (target: Context) => {
+    const span = guide.board + 2 * PAD;
+    const board = [left(0), top(0), left(span) - left(0), top(span) - top(0)] as const;
+    const layBoard = (target: Context) => {
       target.fillStyle = GROUND;
       target.fillRect(0, 0, target.canvas.width, target.canvas.height);
-      const [x, y, width, height] = placeOf(pegArea(guide));
-      const rim = Math.round(Math.max(RULER, PAD * guide.scale) * ratio);
       target.fillStyle = BOARD;
+      // The rulers lie on it too.
+      const rim = Math.max(0, Math.round(RULER * ratio - PAD * guide.scale * ratio));
+      const [x, y, width, height] = board;
       target.fillRect(x - rim, y - rim, width + 2 * rim, height + 2 * rim);
-      target.fillStyle = BESIDE_BOARD;
-      target.fillRect(...placeOf(patternArea(guide)));
-      target.fillStyle = BOARD;
-      target.fillRect(x, y, width, height);
     };
     context.setTransform(1, 0, 0, 1, 0, 0);
     if (isCrowded(surface, guide, zooming)) {
-      layGround(context);
+      layBoard(context);
       context.imageSmoothingEnabled = true;
-      context.drawImage(this.picture.get(guide, outlined, zooming), ...placeOf(coveredArea(guide)));
+      context.drawImage(this.picture.get(guide, outlined, zooming), ...board);
       return;
     }
     const style: BeadStyle = { currentHex: guide.currentHex, outlined, written };
     const of = zooming ? null : [guide.hexGrid, guide.mirrored, guide.scale, JSON.stringify(style)];
     this.layer.draw(context, of, raster.place, (target, area) => {
-      layGround(target);
+      layBoard(target);
       drawCells(this.sprites, target, boardCells(guide, raster.cellsIn(area)), style, raster);
     });
   }

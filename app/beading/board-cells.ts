@@ -1,11 +1,12 @@
 import { isBright } from '../pattern/colour.ts';
 import { fillDisc, ROUND } from '../pattern/round-bead.ts';
-import { type Area, coveredArea, overlap, PAD } from './board-geometry.ts';
+import { type Area, boardArea, overlap, PAD } from './board-geometry.ts';
 import type { SpriteSheet } from './sprites.ts';
 import type { BeadingGuide } from './types.ts';
 
 type Context = CanvasRenderingContext2D;
 
+export const BOARD = '#fdfdfd';
 const PEG = 'peg';
 const PEG_COLOUR = '#dfe3df';
 export const EDGE = 'rgba(27,43,36,0.25)';
@@ -42,9 +43,9 @@ export interface BoardCells {
   rows: number[];
 }
 
-/** The beads and bare pegs in a part of the board, or the beads of one colour there. */
+/** The beads and bare pegs in a part of the board, or one colour's beads; a pattern that hangs over the margin is cut off there. */
 export function boardCells(guide: BeadingGuide, area: Area, hex?: string | null): BoardCells {
-  const { x0, y0, x1, y1 } = overlap(area, coveredArea(guide));
+  const { x0, y0, x1, y1 } = overlap(area, boardArea(guide));
   const cells: BoardCells = { keys: [], columns: [], rows: [] };
   const isPeg = (place: number) => place >= PAD && place < PAD + guide.board;
   for (let y = y0; y < y1; y++) {

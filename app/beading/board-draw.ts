@@ -1,16 +1,6 @@
 import { clamp } from '../shell/clamp.ts';
 import { BeadLayer, cellRaster, GROUND, isCrowded, type Surface } from './board-beads.ts';
-import {
-  type Area,
-  blocksOf,
-  boxArea,
-  coveredArea,
-  hangsOver,
-  PAD,
-  RULER,
-  rulerStep,
-  visibleBounds,
-} from './board-geometry.ts';
+import { type Area, blocksOf, boxArea, PAD, RULER, rulerStep, visibleBounds } from './board-geometry.ts';
 import { LabelLayer, whatIsWritten } from './board-labels.ts';
 import { SpriteSheet } from './sprites.ts';
 import type { BeadingGuide, DraggedBox } from './types.ts';
@@ -47,7 +37,6 @@ export class BoardPainter {
     this.drawMarks(surface, guide, visible);
     if (guide.box) drawBox(context, guide, guide.box);
     if (written.lit) this.labels.draw(surface, guide, written, zooming);
-    if (hangsOver(guide)) drawBoardEdge(context, guide);
     drawRulers(surface, guide);
     if (settings.centerCross) drawCross(surface, guide.scale);
   }
@@ -186,40 +175,20 @@ function drawBox(context: Context, guide: BeadingGuide, box: DraggedBox): void {
 
 type Bar = [x: number, y: number, width: number, height: number];
 
-/** Where the board ends under a pattern that hangs over it. */
-function drawBoardEdge(context: Context, guide: BeadingGuide): void {
-  const { scale: cell, board, panX, panY } = guide;
-  for (const [colour, width] of [
-    [GROUND, 4],
-    ['#ffffff', 2],
-  ] as const) {
-    context.strokeStyle = colour;
-    context.lineWidth = width;
-    context.strokeRect(PAD * cell + panX, PAD * cell + panY, board * cell, board * cell);
-  }
-}
-
-/**
- * The pegs' numbers along all four sides, beside whatever lies on them. A side that has left the screen leaves its ruler
- * at the screen's edge.
- */
+/** The pegs' numbers along all four sides. A side that has left the screen leaves its ruler at the screen's edge. */
 function drawRulers({ context, width, height }: Surface, guide: BeadingGuide): void {
-  const { scale: cell, board } = guide;
-  const { x0, y0, x1, y1 } = coveredArea(guide);
-  const columns = { pan: guide.panX, length: width, from: x0, to: x1 };
-  const rows = { pan: guide.panY, length: height, from: y0, to: y1 };
+  const { scale: cell, board, panX, panY } = guide;
   context.font = '10px ui-monospace, Menlo, monospace';
   context.textAlign = 'center';
   context.textBaseline = 'middle';
 
-  const placeOf = ({ pan, length, from, to }: typeof columns, before: boolean) =>
-    clamp(before ? from * cell + pan - RULER : to * cell + pan, 0, length - RULER);
+  const placeOf = (before: boolean, pan: number, length: number) =>
+    clamp(before ? PAD * cell + pan - RULER : (PAD + board) * cell + pan, 0, length - RULER);
   const ruler = (across: boolean, before: boolean) => {
-    const [along, beside] = across ? [columns, rows] : [rows, columns];
-    const { pan, length } = along;
+    const [pan, length, crossPan, depth] = across ? [panX, width, panY, height] : [panY, height, panX, width];
     const [from, to] = [Math.max(0, PAD * cell + pan), Math.min(length, (PAD + board) * cell + pan)];
     if (to <= from) return;
-    const at = placeOf(beside, before);
+    const at = placeOf(before, crossPan, depth);
     const bar: Bar = across ? [from, at, to - from, RULER] : [at, from, RULER, to - from];
     context.fillStyle = 'rgba(255,255,255,0.92)';
     context.fillRect(...bar);
@@ -228,7 +197,7 @@ function drawRulers({ context, width, height }: Surface, guide: BeadingGuide): v
     context.strokeRect(...bar);
 
     // Where two rulers cross, numbers of both would mix.
-    const [least, most] = [placeOf(along, true) + RULER, placeOf(along, false)];
+    const [least, most] = [placeOf(true, pan, length) + RULER, placeOf(false, pan, length)];
     context.fillStyle = '#666';
     const step = rulerStep(cell, across ? 28 : 20);
     const first = Math.max(1, Math.floor(-pan / cell - PAD) + 1);

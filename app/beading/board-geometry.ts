@@ -24,34 +24,13 @@ export function fitView(board: number, width: number, height: number) {
   return { scale, panX: (width - span * scale) / 2, panY: (height - span * scale) / 2 };
 }
 
-/** The board's pegs. */
-export const pegArea = ({ board }: BeadingGuide): Area => ({
-  x0: PAD,
-  y0: PAD,
-  x1: PAD + board,
-  y1: PAD + board,
+/** The board with its margin, in its own coordinates. */
+export const boardArea = ({ board }: BeadingGuide): Area => ({
+  x0: 0,
+  y0: 0,
+  x1: board + 2 * PAD,
+  y1: board + 2 * PAD,
 });
-
-/** The pattern in board coordinates. */
-export const patternArea = ({ firstColumn, firstRow, cols, rows }: BeadingGuide): Area => ({
-  x0: firstColumn,
-  y0: firstRow,
-  x1: firstColumn + cols,
-  y1: firstRow + rows,
-});
-
-/** The pegs, and what of a larger pattern hangs over their edges. */
-export function coveredArea(guide: BeadingGuide): Area {
-  const [pegs, pattern] = [pegArea(guide), patternArea(guide)];
-  return {
-    x0: Math.min(pegs.x0, pattern.x0),
-    y0: Math.min(pegs.y0, pattern.y0),
-    x1: Math.max(pegs.x1, pattern.x1),
-    y1: Math.max(pegs.y1, pattern.y1),
-  };
-}
-
-export const hangsOver = ({ board, cols, rows }: BeadingGuide): boolean => Math.max(cols, rows) > board;
 
 /** The pattern's cells on a screen of this size. */
 export function visibleBounds(guide: BeadingGuide, width: number, height: number): Area {

@@ -3,6 +3,7 @@ import { fillDisc, ROUND } from '../pattern/round-bead.ts';
 import { clamp } from '../shell/clamp.ts';
 import {
   type BeadStyle,
+  BOARD,
   boardCells,
   type CellPlaces,
   DIMMED,
@@ -10,7 +11,7 @@ import {
   EDGE,
   paintPeg,
 } from './board-cells.ts';
-import { coveredArea, PAD } from './board-geometry.ts';
+import { boardArea, PAD } from './board-geometry.ts';
 import { drawingCanvas, SpriteSheet } from './sprites.ts';
 import type { BeadingGuide } from './types.ts';
 
@@ -52,27 +53,22 @@ export class BoardPicture {
   }
 }
 
-function placesOf(guide: BeadingGuide): CellPlaces & { width: number; height: number } {
-  const { x0, y0, x1, y1 } = coveredArea(guide);
-  const side = clamp(Math.floor(2000 / Math.max(x1 - x0, y1 - y0)), 4, 12);
-  return {
-    side,
-    width: (x1 - x0) * side,
-    height: (y1 - y0) * side,
-    left: (column) => (column - x0) * side,
-    top: (row) => (row - y0) * side,
-  };
+function placesOf({ board }: BeadingGuide): CellPlaces & { length: number } {
+  const span = board + 2 * PAD;
+  const side = clamp(Math.floor(2000 / span), 4, 12);
+  const place = (cell: number) => cell * side;
+  return { side, length: span * side, left: place, top: place };
 }
 
 /** All beads, lit or dimmed, and the bare pegs: enlarged from one pixel a cell and cut to shape all at once. */
 function paintAlike(guide: BeadingGuide, dimmed: boolean, squares: boolean): HTMLCanvasElement {
   const { cols, rows, firstColumn, firstRow, board } = guide;
-  const { side, width, height, left, top } = placesOf(guide);
+  const { side, length, left, top } = placesOf(guide);
   const colours = pixelPicture(cols, rows, (x, y) => guide.hexGrid[y][x]);
   const layColours = (context: Context) =>
     context.drawImage(colours, left(firstColumn), top(firstRow), cols * side, rows * side);
 
-  const beads = drawingCanvas(width, height);
+  const beads = drawingCanvas(length, length);
   beads.imageSmoothingEnabled = false;
   beads.globalAlpha = dimmed ? DIMMED : 1;
   layColours(beads);
@@ -81,12 +77,12 @@ function paintAlike(guide: BeadingGuide, dimmed: boolean, squares: boolean): HTM
   const fill = (operation: GlobalCompositeOperation, paint: (tile: Context) => void) => {
     beads.globalCompositeOperation = operation;
     beads.fillStyle = tiled(beads, side, paint);
-    beads.fillRect(0, 0, width, height);
+    beads.fillRect(0, 0, length, length);
   };
   if (!dimmed) fill('source-atop', (tile) => paintRelief(tile, side));
   fill('destination-in', (tile) => paintShape(tile, side, dimmed));
 
-  const pegs = drawingCanvas(width, height);
+  const pegs = drawingCanvas(length, length);
   pegs.imageSmoothingEnabled = false;
   pegs.fillStyle = tiled(pegs, side, (tile) => paintPeg(tile, side));
   pegs.fillRect(left(PAD), top(PAD), board * side, board * side);
@@ -103,8 +99,9 @@ function tiled(context: Context, side: number, paint: (tile: Context) => void): 
   return context.createPattern(tile.canvas, 'repeat') as CanvasPattern;
 }
 
-/** A bead's edge and hole. */
+/** A bead's edge, as it looks on the board, and its hole. */
 function paintRelief(tile: Context, side: number): void {
+  fillDisc(tile, side, ROUND.bead, BOARD);
   fillDisc(tile, side, ROUND.bead, EDGE);
   tile.globalCompositeOperation = 'destination-out';
   fillDisc(tile, side, ROUND.bead - 0.08, '#000000');
@@ -129,9 +126,9 @@ function lightUp(
 ): HTMLCanvasElement {
   const places = placesOf(guide);
   const { side, left, top } = places;
-  const context = drawingCanvas(places.width, places.height);
+  const context = drawingCanvas(places.length, places.length);
   context.drawImage(under, 0, 0);
-  const cells = boardCells(guide, coveredArea(guide), guide.currentHex);
+  const cells = boardCells(guide, boardArea(guide), guide.currentHex);
   context.fillStyle = guide.currentHex ?? '';
   cells.keys.forEach((_hex, at) => {
     const square = [left(cells.columns[at]), top(cells.rows[at]), side, side] as const;

@@ -9,7 +9,6 @@ const timers = vi.spyOn(app, 'setTimeout');
 const { editor } = await load<typeof import('../canvas/state.ts')>('/app/canvas/state.ts');
 const { services } = await load<typeof import('../shell/services.ts')>('/app/shell/services.ts');
 const session = await load<typeof import('./session.ts')>('/app/beading/session.ts');
-const board = await load<typeof import('./board.ts')>('/app/beading/board.ts');
 const { beadingRun } = await load<typeof import('../canvas/beading-run.ts')>('/app/canvas/beading-run.ts');
 
 /** Ten rows of ten beads: five of A, three of B, two of C. */
@@ -170,24 +169,6 @@ test('lines, blocks and the source picture are shown when they are wanted', asyn
   expect((await pressed('#bdCmpBtn')) === plain).toBe(false);
   expect((await pressed('#bdCmpBtn')) === plain).toBe(true);
 });
-
-test.each([5, 10])(
-  'beads that hang over the edge of a small board are shown at %i px, too',
-  async (scale) => {
-    services.openBeadingPage?.({ boardSize: 6 });
-    await eventually(() => expect(session.guideState.fitScale).toBeGreaterThan(1));
-    session.guideState.scale = scale;
-    board.renderBoard();
-    const canvas = board.boardCanvas();
-    const { left, top } = canvas.getBoundingClientRect();
-    const [x, y] = cell(0, 9);
-    const ratio = canvas.width / canvas.clientWidth;
-    const pixel = canvas
-      .getContext('2d')
-      ?.getImageData((x - left + 0.3 * scale) * ratio, (y - top) * ratio, 1, 1);
-    expect(pixel?.data[0]).toBeCloseTo(0xaa, -1.5);
-  },
-);
 
 test('the back key closes what lies on top and then leads back to the photo page', () => {
   const reopened = vi.fn();
