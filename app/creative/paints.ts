@@ -1,4 +1,4 @@
-import { hexToRgb, type Rgb } from '../../lane/colour/lab.ts';
+import { colourDistance, hexToRgb, type Rgb } from '../../lane/colour/lab.ts';
 import { isBright, luma } from '../pattern/colour.ts';
 
 export interface Paint {
@@ -69,17 +69,13 @@ const RULES: Rule[] = [
   { fits: () => true },
 ];
 
-const squaredDistance = (one: Rgb, other: Rgb): number =>
-  one.reduce((sum, channel, at) => sum + (channel - other[at]) ** 2, 0);
-
 /** A paint for each colour, every paint once. */
 export function assignPaints(colours: readonly Rgb[]): Paint[] {
   const free = new Set(STANDARD_PAINTS);
   const given: (Paint | undefined)[] = colours.map(() => undefined);
   for (const { fits, names, order } of RULES) {
     const offered = STANDARD_PAINTS.filter(({ name }) => names?.includes(name) ?? true);
-    const toNearest = (rgb: Rgb) =>
-      Math.min(...offered.map(({ hex }) => squaredDistance(rgb, hexToRgb(hex))));
+    const toNearest = (rgb: Rgb) => Math.min(...offered.map(({ hex }) => colourDistance(rgb, hexToRgb(hex))));
     const asking = colours
       .map((rgb, slot) => ({
         slot,
@@ -105,7 +101,7 @@ export function assignPaints(colours: readonly Rgb[]): Paint[] {
 }
 
 function nearestPaint(rgb: Rgb, among: readonly Paint[]): Paint | undefined {
-  const distanceTo = ({ hex }: Paint) => squaredDistance(rgb, hexToRgb(hex));
+  const distanceTo = ({ hex }: Paint) => colourDistance(rgb, hexToRgb(hex));
   return among.reduce<Paint | undefined>(
     (best, paint) => (best && distanceTo(best) <= distanceTo(paint) ? best : paint),
     undefined,

@@ -1,4 +1,4 @@
-import { hexToRgb, type Lab, labToRgb, rgbToHex } from '../../lane/colour/lab.ts';
+import { colourDistance, hexToRgb, type Lab, labToRgb, rgbToHex } from '../../lane/colour/lab.ts';
 import { findInPool } from './colour.ts';
 import { BRAND_PALETTES, type Brand } from './palettes.ts';
 import type { PaletteEntry } from './types.ts';
@@ -26,16 +26,13 @@ function chooseApart(pool: readonly PaletteEntry[], count: number): PaletteEntry
     const newest = selection[selection.length - 1].lab;
     let farthest = 0;
     pool.forEach((entry, position) => {
-      nearestChosen[position] = Math.min(nearestChosen[position], squaredDistance(entry.lab, newest));
+      nearestChosen[position] = Math.min(nearestChosen[position], colourDistance(entry.lab, newest));
       if (nearestChosen[position] > nearestChosen[farthest]) farthest = position;
     });
     selection.push(pool[farthest]);
   }
   return selection;
 }
-
-const squaredDistance = (one: Lab, other: Lab): number =>
-  (one[0] - other[0]) ** 2 + (one[1] - other[1]) ** 2 + (one[2] - other[2]) ** 2;
 
 function sortByHue(colours: readonly PaletteEntry[]): PaletteEntry[] {
   const hue = ({ hex }: PaletteEntry): number => {

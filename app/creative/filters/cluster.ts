@@ -1,4 +1,4 @@
-import type { Rgb } from '../../../lane/colour/lab.ts';
+import { colourDistance, type Rgb } from '../../../lane/colour/lab.ts';
 import { mulberry32 } from '../../../lane/math/shuffle.ts';
 import type { FilterPicture } from '../../canvas/state.ts';
 import { luma } from '../../pattern/colour.ts';
@@ -70,9 +70,6 @@ function pickSome(pixels: Uint32Array, random: () => number): Uint32Array {
   return pixels.subarray(0, MOST_SAMPLES);
 }
 
-const distance = (one: Rgb, other: Rgb): number =>
-  (one[0] - other[0]) ** 2 + (one[1] - other[1]) ** 2 + (one[2] - other[2]) ** 2;
-
 /** Each further start is likely to lie far from those chosen before. */
 function chooseStarts(samples: Rgb[], count: number, random: () => number): Rgb[] {
   const starts = [samples[Math.floor(random() * samples.length)]];
@@ -80,7 +77,7 @@ function chooseStarts(samples: Rgb[], count: number, random: () => number): Rgb[
   while (starts.length < count) {
     let total = 0;
     samples.forEach((sample, at) => {
-      distances[at] = Math.min(distances[at], distance(sample, starts[starts.length - 1]));
+      distances[at] = Math.min(distances[at], colourDistance(sample, starts[starts.length - 1]) ** 2);
       total += distances[at];
     });
     const reach = random() * total;
@@ -129,7 +126,7 @@ function distinct(samples: Rgb[], centres: Rgb[], leastDistance: number): Rgb[] 
     .map((centre, at) => ({ centre, count: counts[at] }))
     .sort((a, b) => b.count - a.count);
   for (const { centre } of bySize) {
-    if (kept.every((other) => distance(other, centre) >= leastDistance ** 2)) kept.push(centre);
+    if (kept.every((other) => colourDistance(other, centre) >= leastDistance)) kept.push(centre);
   }
   return kept;
 }

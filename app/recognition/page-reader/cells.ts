@@ -1,5 +1,5 @@
+import type { Rgb } from '../../../lane/colour/lab.ts';
 import type { GridGeometry } from '../../../lane/geometry/lattice.ts';
-import type { Rgb } from './palette.ts';
 import { findPrint, luma, type Pixels, type Print } from './print.ts';
 
 /** From the centre each way, away from the lines. */

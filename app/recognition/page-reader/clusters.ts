@@ -1,4 +1,5 @@
-import { nearest, type Rgb } from './palette.ts';
+import type { Rgb } from '../../../lane/colour/lab.ts';
+import { nearest } from './palette.ts';
 
 /** Cells of one colour. */
 export interface Cluster {

@@ -1,6 +1,7 @@
+import { colourDistance, type Rgb } from '../../../lane/colour/lab.ts';
 import { readCharacters } from './characters.ts';
 import { isLegible, nameOf } from './naming.ts';
-import { apart, chartBead, type Rgb } from './palette.ts';
+import { chartBead } from './palette.ts';
 import { type Frame, findPrint, type Pixels } from './print.ts';
 import { type Area, blobsIn, inkTest, type Swatch, swatchOf } from './swatches.ts';
 
@@ -77,7 +78,7 @@ function codeOf(picture: Pixels, swatch: Swatch): string | null {
     height,
   };
   const name = nameOf(colour, [findPrint(picture, frame) ?? []].flat());
-  return isLegible(name) || apart(name.bead.rgb, colour) <= NAMED ? name.bead.name : null;
+  return isLegible(name) || colourDistance(name.bead.rgb, colour) <= NAMED ? name.bead.name : null;
 }
 
 /** Below the swatch, else right or left of it. */

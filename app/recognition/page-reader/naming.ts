@@ -1,4 +1,5 @@
-import { apart, CHART_BEADS, type ChartBead, type Rgb } from './palette.ts';
+import { colourDistance, type Rgb } from '../../../lane/colour/lab.ts';
+import { CHART_BEADS, type ChartBead } from './palette.ts';
 import type { Print } from './print.ts';
 import { codeCosts } from './words.ts';
 
@@ -19,7 +20,7 @@ export interface Name {
 
 /** The bead that a place shows: what is printed there, in one of some views, decides between those of about its colour. */
 export function nameOf(colour: Rgb, prints: readonly Print[]): Name {
-  const near = CHART_BEADS.map((bead) => ({ bead, distance: apart(bead.rgb, colour) }))
+  const near = CHART_BEADS.map((bead) => ({ bead, distance: colourDistance(bead.rgb, colour) }))
     .sort((one, other) => one.distance - other.distance)
     .filter(({ distance }, rank) => rank === 0 || (rank < CANDIDATES && distance <= FURTHEST));
   const codes = near.map(({ bead }) => bead.name);

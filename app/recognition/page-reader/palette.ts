@@ -1,8 +1,6 @@
-import { hexToRgb, type Rgb } from '../../../lane/colour/lab.ts';
+import { colourDistance, hexToRgb, type Rgb } from '../../../lane/colour/lab.ts';
 import { luma601 } from '../../../lane/image/luma.ts';
 import { BEAD_COLOURS } from '../../../lane/palettes.ts';
-
-export type { Rgb };
 
 export interface ChartBead {
   name: string;
@@ -20,14 +18,11 @@ const byName = new Map(CHART_BEADS.map((bead) => [bead.name, bead]));
 export const chartBead = (name: string | null | undefined): ChartBead | undefined =>
   name ? byName.get(name) : undefined;
 
-export const apart = (one: Rgb, other: Rgb): number =>
-  Math.hypot(one[0] - other[0], one[1] - other[1], one[2] - other[2]);
-
 /** The nearest of some things by colour; of equally near ones the first. */
 export function nearest<Thing>(things: Iterable<Thing>, colourOf: (thing: Thing) => Rgb, colour: Rgb) {
   let best: { thing: Thing; distance: number } | null = null;
   for (const thing of things) {
-    const distance = apart(colourOf(thing), colour);
+    const distance = colourDistance(colourOf(thing), colour);
     if (!best || distance < best.distance) best = { thing, distance };
   }
   return best;

@@ -1,3 +1,4 @@
+import type { Rgb } from '../../../lane/colour/lab.ts';
 import type { GridGeometry } from '../../../lane/geometry/lattice.ts';
 import { settleLattice } from '../../../lane/lattice/settle.ts';
 import { readBottomLegend } from './bottom-legend.ts';
@@ -6,7 +7,7 @@ import { type Cluster, clustersOf } from './clusters.ts';
 import { readColourKey } from './colour-key.ts';
 import { mergeRareColours, type NamedCell } from './few-colours.ts';
 import { isLegible, nameOf } from './naming.ts';
-import { chartBead, nearest, type Rgb } from './palette.ts';
+import { chartBead, nearest } from './palette.ts';
 import { luma, type Pixels, type Print, pieceOf } from './print.ts';
 
 export interface Chart {

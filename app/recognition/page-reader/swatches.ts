@@ -1,4 +1,4 @@
-import { apart, type Rgb } from './palette.ts';
+import { colourDistance, type Rgb } from '../../../lane/colour/lab.ts';
 import { luma, middle, type Pixels } from './print.ts';
 
 export interface Area {
@@ -120,7 +120,7 @@ function solidity(picture: Pixels, box: Area, colour: Rgb): number {
     for (let x = box.left; x < box.right; x += 2) {
       const at = 4 * (y * picture.width + x);
       const [red, green, blue] = picture.data.subarray(at, at + 3);
-      if (apart([red, green, blue], colour) < 50) own++;
+      if (colourDistance([red, green, blue], colour) < 50) own++;
       all++;
     }
   }
