@@ -4,6 +4,7 @@ import { type Axis, type AxisLattice, type PerAxis, strides } from '../geometry/
 import { cropped } from '../image/cut.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
+import { SQUARE } from './full-lattice.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { scanAxis } from './scan.ts';
 
@@ -11,8 +12,6 @@ import { scanAxis } from './scan.ts';
 const SHARES = [1 / 2, 1 / 3];
 /** Pitches that lead by so much in a part were right. */
 const CLEAR = 0.5;
-/** The cells of a photograph that was set upright are longer than wide by no more. */
-const SQUARE = 1.08;
 
 /** An axis as one part of a picture shows it. */
 interface Sight {

@@ -5,6 +5,7 @@ import type { TooLarge } from '../geometry/lattice.ts';
 import type { PixelImage } from '../image/types.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
+import { growToWholeLines } from './edges/whole-lines.ts';
 import { buildFeatures, buildPhotoFeatures, CHANNELS, GC, GR } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
@@ -39,12 +40,13 @@ export async function judgeCells(
   whole: Lattice,
   isClose = false,
 ): Promise<JudgedCells | TooLarge | null> {
-  const { ctx, sessions, soft } = looked;
+  const { ctx, sessions, image, soft } = looked;
   const lattice = fitCanvas(soft, whole);
   const isPhoto = !isFlat(looked);
   const features = lattice && (isPhoto ? buildPhotoFeatures : buildFeatures)(soft, lattice);
-  const found = features && findMaskBox(await judgeMask(sessions, lattice, features, isPhoto));
-  if (features && !found) return null;
+  const modelled = features && findMaskBox(await judgeMask(sessions, lattice, features, isPhoto));
+  if (features && !modelled) return null;
+  const found = modelled && (isPhoto ? growToWholeLines(image, lattice, modelled) : modelled);
   if (found && !isCutOff(whole, lattice, found.box)) {
     const { box: maskBox, ...sureness } = found;
     trace(ctx, 'BOUND', () => JSON.stringify(maskBox));

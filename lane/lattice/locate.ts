@@ -17,7 +17,7 @@ import { extendOverLines } from './edges/line-extend.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
 import { settleEdges } from './edges/settle-edges.ts';
 import { checkLattice, type KnownLines, type LocateOptions } from './final-checks.ts';
-import { axesOf, coverPicture, followClearAxis, rescueStrip } from './full-lattice.ts';
+import { axesOf, coverPicture, followClearAxis, madeSquare, rescueStrip } from './full-lattice.ts';
 import { exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { isFlat, type JudgedCells, judgeCells } from './judge-cells.ts';
@@ -95,7 +95,7 @@ async function findAxes(view: View, isForced: boolean): Promise<Pick<Search, 'ax
   trace(ctx, 'PARTS', () => JSON.stringify({ both, closer }));
   const isCloser = closer && (closer.lead >= UNSURE_PITCH || !both || isSquarer(closer.axes, both));
   const axes = isCloser ? closer.axes : both;
-  return axes && { axes };
+  return axes && { axes: madeSquare(scans, axes, ctx.run.pitchLeads) };
 }
 
 /** Of two unsure pairs of axes, the one that makes cells square is hardly so by chance. */
