@@ -9,7 +9,7 @@ import { mergeByColour, passQuantities } from './arbitrate.ts';
 import { alignWithKey } from './count-align.ts';
 import { moveMinorities } from './cross-validate.ts';
 import { mendByInk, polarityOf, profilesOf } from './ink-polarity.ts';
-import { detectMisreadKeys } from './misread-keys.ts';
+import { detectMisreadKeys, renameMisreadCells } from './misread-keys.ts';
 import { dissolvePhantoms } from './phantom.ts';
 import { redecodeWithinKey } from './redecode.ts';
 import { remapToKey } from './remap.ts';
@@ -39,6 +39,12 @@ test('where the cells have the declared bead’s colour, they were misread and n
   expect(detectMisreadKeys(codes, legend, colours).size).toBe(0);
   expect(remapToKey(ctx, codes, legend, anchorColours(codes, colours)).moved).toBe(86);
   expect(countsOf(codes)).toEqual({ G14: 86, A4: 900 });
+});
+
+test('all cells of a colour that were misread alike have the declared code, however many they are', () => {
+  const { codes, colours } = readLots([lot('D14', 86, bead('G14')), lot('F5', 40), lot('A4', 200)]);
+  renameMisreadCells(codes, { G14: 86, F15: 40, A4: 200 }, colours);
+  expect(countsOf(codes)).toEqual({ G14: 86, F5: 40, A4: 200 });
 });
 
 test('cells outside the key take the declared code of their colour, unless they insist on their own', () => {

@@ -3,6 +3,7 @@ import { codeKey } from '../../colour/codes.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { renameMisreadCells } from '../../corrections/misread-keys.ts';
 import { quantitiesOf } from '../../corrections/quantities.ts';
 import { fillAnchors } from '../../legend/anchors.ts';
 import { type Legend, marksOf } from '../../legend/legend.ts';
@@ -41,6 +42,7 @@ export function noteDeclared(_: EngineContext, run: RecognitionRun): void {
   const { grid, legend } = run;
   const { declared, blockOf, scan } = legend;
   if (!declared) return;
+  if (declaredKey(run)) renameMisreadCells(grid.codes, declared, grid.colours);
   legend.read ??= quantitiesOf(declared);
   legend.trust = scan?.trust ?? matchingBlocks(blockOf ?? {});
   if (blockOf && !colourBars(run)) fillAnchors(declared, blockOf, grid.codes, grid.loc.cols * grid.rows);
