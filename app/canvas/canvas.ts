@@ -116,16 +116,17 @@ export function setPixelMode(on: boolean): void {
 
 export const exitPixelMode = (): void => setPixelMode(false);
 
+function toggle(flag: 'showGrid' | 'showDebugColors', button: string): void {
+  editor[flag] = !editor[flag];
+  showPressed(byId(button, HTMLElement), editor[flag], 'active');
+  renderCanvas(editor.highlightedColour);
+}
+
+export const toggleGrid = (): void => toggle('showGrid', 'gridToggle');
+
 export function startPatternCanvas(): void {
-  const bindToggle = (id: string, flag: 'showGrid' | 'showDebugColors') => {
-    onPress(id, () => {
-      editor[flag] = !editor[flag];
-      showPressed(byId(id, HTMLElement), editor[flag], 'active');
-      renderCanvas(editor.highlightedColour);
-    });
-  };
-  bindToggle('gridToggle', 'showGrid');
-  bindToggle('debugColorBtn', 'showDebugColors');
+  onPress('gridToggle', toggleGrid);
+  onPress('debugColorBtn', () => toggle('showDebugColors', 'debugColorBtn'));
   findById('bgSelect', HTMLSelectElement)?.addEventListener('input', () =>
     renderCanvas(editor.highlightedColour),
   );

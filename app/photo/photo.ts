@@ -1,5 +1,6 @@
 import { html, render } from 'lit-html';
 import { beadingRun, startBeading } from '../canvas/beading-run.ts';
+import { toggleGrid } from '../canvas/canvas.ts';
 import { colourRow } from '../canvas/colour-row.ts';
 import { isConverting, processImage } from '../canvas/convert.ts';
 import type { PaintedCells } from '../canvas/edit.ts';
@@ -149,7 +150,7 @@ export function startPhoto(): void {
   onPress('phEmptyCard', chooseImage);
   onPress('phRechooseBtn', chooseImage);
   onPress('phToolGrid', () => {
-    byId('gridToggle', HTMLElement).click();
+    toggleGrid();
     syncPattern();
   });
   onPress(

@@ -25,7 +25,12 @@ function nameByTitle(dialog: Element): void {
 
 /** A tap beside a sheet, on the dimmed page around it, closes it. */
 export function closeOnTapBeside(maskId: string, close = () => closeLayer(maskId)): void {
-  document.getElementById(maskId)?.addEventListener('click', ({ target, currentTarget }) => {
+  document.getElementById(maskId)?.addEventListener('click', onTapBeside(close));
+}
+
+/** The same for a mask's own listener. */
+export function onTapBeside(close: () => void): (event: Event) => void {
+  return ({ target, currentTarget }) => {
     if (target === currentTarget) close();
-  });
+  };
 }

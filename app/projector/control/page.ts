@@ -3,7 +3,7 @@ import { beadingRun } from '../../canvas/beading-run.ts';
 import { assign } from '../../shell/assign.ts';
 import { byId } from '../../shell/dom.ts';
 import { myToast } from '../../shell/feedback.ts';
-import { closeLayer, isLayerOpen, openLayer } from '../../shell/layers.ts';
+import { closeLayer, isLayerOpen, onTapBeside, openLayer } from '../../shell/layers.ts';
 import { ProjectorBoxProtocol, type RemoteKey } from '../protocol.ts';
 import { forgetConnection, notePageOpen } from '../records.ts';
 import { inCalibration, type Panel } from '../state.ts';
@@ -163,7 +163,7 @@ function panelSheet(panel: Panel): TemplateResult {
     pan: panPanel,
   };
   return html`
-    <div class="mask panel active" @click=${(event: Event) => event.target === event.currentTarget && closePanel()}>
+    <div class="mask panel active" @click=${onTapBeside(closePanel)}>
       <section class="sheet ${panel}">${panels[panel]()}</section>
     </div>`;
 }

@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html';
+import { onTapBeside } from '../../shell/layers.ts';
 import { changed, page } from './projection.ts';
 
 interface Tip {
@@ -62,7 +63,7 @@ export function tipsLayer(): TemplateResult {
     ? '没有匹配的提示，试试换个描述（如：黑屏 / 模糊 / 梯形 / 断开）'
     : '输入你遇到的问题，比如「画面模糊」「颜色不对」';
   return html`
-    <div class="mask tips active" @click=${(event: Event) => event.target === event.currentTarget && close()}>
+    <div class="mask tips active" @click=${onTapBeside(close)}>
       <section class="card">
         <header><h2>投影提示文字</h2><button aria-label="关闭" @click=${close}><i class="ico ico-close">✕</i></button></header>
         <input class="field" placeholder="描述你看到的现象或错误代码" .value=${page.tipsInput} @input=${search}>
