@@ -25,6 +25,7 @@ function failPicking(message: string): void {
 }
 
 async function openAlbumPicker(onPicked: OnPicked): Promise<void> {
+  const tappedAt = performance.now();
   onPickedFile = onPicked;
   const album = window.AlbumBridge;
   if (!album) return failPicking('当前环境不支持相册选择');
@@ -36,7 +37,7 @@ async function openAlbumPicker(onPicked: OnPicked): Promise<void> {
   if (!picker) return failPicking('当前环境不支持系统选图');
 
   // The second of two taps would open another picker over the first.
-  if (performance.now() - openedAt < SECOND_TAP_MS) return;
+  if (tappedAt - openedAt < SECOND_TAP_MS) return;
   openedAt = performance.now();
   const uri = await askShellForText('__apSysPick', (answer) => picker.pickImage(answer));
   openedAt = Number.NEGATIVE_INFINITY;
