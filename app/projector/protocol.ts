@@ -9,6 +9,10 @@ export interface ProjectorConnection {
   token: string;
 }
 
+/** How long the box may take to answer. */
+export const FRAME_TIMEOUT_MS = 10_000;
+export const CONTROL_TIMEOUT_MS = 3000;
+
 /** The picture as the box turns, scales and flips it for the full-screen view. */
 export interface BoxView {
   rotate: 0 | 90 | 180 | 270;

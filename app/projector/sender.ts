@@ -9,7 +9,7 @@ import { jpegText } from './jpeg.ts';
 import { mapCorners } from './keystone/corners.ts';
 import { keystone, toWindow } from './keystone/keystone.ts';
 import { warpForFrame } from './keystone/warp.ts';
-import { type BoxView, ProjectorBoxProtocol } from './protocol.ts';
+import { type BoxView, FRAME_TIMEOUT_MS, ProjectorBoxProtocol } from './protocol.ts';
 import { readConnection, storeBases } from './records.ts';
 
 /** The box that full-screen pictures go to. It stays the same until another code is read or the app starts anew. */
@@ -32,7 +32,6 @@ function call(address: string): void {
   fetch(address, { mode: 'no-cors', cache: 'no-store' }).catch(() => {});
 }
 
-const FRAME_TIMEOUT_MS = 10_000;
 let underWay = new AbortController();
 
 /**

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ColorMap } from '../../pattern/types.ts';
 import { getBead } from '../beads.ts';
-import { buildBeadPlan, colourDistance, inPacks, suggestSubstitutes } from './bead-plan.ts';
+import { buildBeadPlan, inPacks, suggestSubstitutes, weightedDistance } from './bead-plan.ts';
 
 const colours = (...entries: [name: string, hex: string, count: number][]): ColorMap =>
   new Map(entries.map(([name, hex, count]) => [hex, { name, hex, count }]));
@@ -51,7 +51,7 @@ test.each([
   ['#000000', '#FFFFFF', 764.83],
   ['#FF0000', '#000000', 403.03],
 ])('%s and %s lie %d apart', (one, other, distance) => {
-  expect(colourDistance(one, other)).toBeCloseTo(distance, 2);
+  expect(weightedDistance(one, other)).toBeCloseTo(distance, 2);
 });
 
 test('beads are bought in whole packs', () => {

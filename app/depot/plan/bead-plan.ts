@@ -75,14 +75,14 @@ const MOST_SUBSTITUTES = 3;
 export function suggestSubstitutes({ bead: short, gap }: PlanRow, onHand: OnHand): Substitute[] {
   return beadsOfBrand(DEFAULT_BRAND)
     .filter((bead) => bead !== short)
-    .map((bead) => ({ bead, onHand: onHand(bead.id), distance: colourDistance(bead.hex, short.hex) }))
+    .map((bead) => ({ bead, onHand: onHand(bead.id), distance: weightedDistance(bead.hex, short.hex) }))
     .filter((candidate) => candidate.onHand > 0 && candidate.onHand >= gap)
     .sort((one, other) => one.distance - other.distance)
     .slice(0, MOST_SUBSTITUTES);
 }
 
 /** The distance of two colours by channels, weighted by how red they are: 0 to about 765. */
-export function colourDistance(one: string, other: string): number {
+export function weightedDistance(one: string, other: string): number {
   const [red, green, blue] = hexToRgb(one);
   const [otherRed, otherGreen, otherBlue] = hexToRgb(other);
   const redness = (red + otherRed) / 2;

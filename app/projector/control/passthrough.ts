@@ -1,10 +1,15 @@
 import { fetchWithTimeout } from '../../shell/http.ts';
-import { keysOf, ProjectorBoxProtocol, type ProjectorConnection, type RemoteKey } from '../protocol.ts';
+import {
+  CONTROL_TIMEOUT_MS,
+  keysOf,
+  ProjectorBoxProtocol,
+  type ProjectorConnection,
+  type RemoteKey,
+} from '../protocol.ts';
 import { notePassthrough } from '../records.ts';
 
 const WATCH_MS = 2000;
 const POLL_MS = 60;
-const CONTROL_TIMEOUT_MS = 3000;
 const KEYS_TIMEOUT_MS = 2000;
 /**
  * A browser keeps six connections to a host, and a slow box soon has a poll on each. Two are left to frames and

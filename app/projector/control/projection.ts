@@ -8,13 +8,16 @@ import { FRAME_H, FRAME_W } from '../frame/geometry.ts';
 import type { ProjectedPattern } from '../frame/placement.ts';
 import { renderFrame } from '../frame/render.ts';
 import { jpegText } from '../jpeg.ts';
-import { ProjectorBoxProtocol, type ProjectorConnection } from '../protocol.ts';
+import {
+  CONTROL_TIMEOUT_MS,
+  FRAME_TIMEOUT_MS,
+  ProjectorBoxProtocol,
+  type ProjectorConnection,
+} from '../protocol.ts';
 import { readCalibration, readConnection } from '../records.ts';
 import { openingState, type ProjectorPageState } from '../state.ts';
 import { createFramePush } from './push.ts';
 
-const FRAME_TIMEOUT_MS = 10_000;
-const CONTROL_TIMEOUT_MS = 3000;
 const FRAME_QUALITY = 0.8;
 const SOLID_QUALITY = 0.88;
 

@@ -1,14 +1,6 @@
+import { upperMedian } from '../../../lane/math/numeric.ts';
 import { DIGITS, formsOf, GLYPHS, type Glyph } from './font.ts';
-import {
-  type Frame,
-  findPrint,
-  middle,
-  type Piece,
-  type Pixels,
-  type Print,
-  pieceOf,
-  runsOf,
-} from './print.ts';
+import { type Frame, findPrint, type Piece, type Pixels, type Print, pieceOf, runsOf } from './print.ts';
 
 export interface CharacterOptions {
   /** What is less like its best glyph is left out. */
@@ -38,11 +30,11 @@ export function readCharacters(picture: Pixels, frame: Frame, options: Character
   if (!print) return null;
   const parts = splitTouching(runsOf(print.columns));
   // Of the whole line: beside a narrow 1, an ordinary gap looks wide.
-  const usual = middle(parts.map(([from, to]) => to - from));
+  const usual = upperMedian(parts.map(([from, to]) => to - from));
   const pieces = parts
     .map(([from, to]) => pieceOf(print, from, to, 4))
     .filter((piece) => piece !== null && piece.right - piece.left >= 2) as Piece[];
-  const digitHeight = middle(pieces.map(heightOf));
+  const digitHeight = upperMedian(pieces.map(heightOf));
   let text = '';
   let end: number | null = null;
   for (const piece of pieces) {
@@ -59,7 +51,7 @@ export function readCharacters(picture: Pixels, frame: Frame, options: Character
 
 /** A run several times as wide as the others holds as many characters. */
 function splitTouching(runs: [number, number][]): [number, number][] {
-  const usual = middle(runs.map(([from, to]) => to - from));
+  const usual = upperMedian(runs.map(([from, to]) => to - from));
   return runs.flatMap(([from, to]) => {
     const width = to - from;
     const count = Math.round(width / usual);

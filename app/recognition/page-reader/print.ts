@@ -1,4 +1,5 @@
 import { luma601 } from '../../../lane/image/luma.ts';
+import { upperMedian } from '../../../lane/math/numeric.ts';
 
 /** RGBA, row by row. */
 export type Pixels = Pick<ImageData, 'data' | 'width' | 'height'>;
@@ -12,10 +13,6 @@ export interface Frame {
 }
 
 export const luma = ({ data }: Pixels, at: number): number => luma601(data[at], data[at + 1], data[at + 2]);
-
-/** The value in the middle, the upper one of two. */
-export const middle = (values: readonly number[] | Float32Array): number =>
-  values.toSorted((a: number, b: number) => a - b)[values.length >> 1] ?? 0;
 
 /** What differs by more from its ground is print. */
 const CONTRAST = 30;
@@ -58,7 +55,7 @@ export function findPrint(picture: Pixels, frame: Frame): Print | null {
     }
   }
   if (inside.length < LEAST_PIXELS) return null;
-  const ground = middle(Float32Array.from(inside));
+  const ground = upperMedian(Float32Array.from(inside));
   let dark = 0;
   let light = 0;
   for (const value of inside) {

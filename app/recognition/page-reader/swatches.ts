@@ -1,5 +1,6 @@
 import { colourDistance, type Rgb } from '../../../lane/colour/lab.ts';
-import { luma, middle, type Pixels } from './print.ts';
+import { upperMedian } from '../../../lane/math/numeric.ts';
+import { luma, type Pixels } from './print.ts';
 
 export interface Area {
   left: number;
@@ -27,7 +28,7 @@ export function inkTest(picture: Pixels, area: Area, step: number): InkTest {
   const limit =
     paper.length < 32
       ? MOST_INK_LIMIT
-      : Math.min(MOST_INK_LIMIT, Math.max(LEAST_INK_LIMIT, middle(Float32Array.from(paper)) - 14));
+      : Math.min(MOST_INK_LIMIT, Math.max(LEAST_INK_LIMIT, upperMedian(Float32Array.from(paper)) - 14));
   return (x, y) => {
     if (x < 0 || y < 0 || x >= picture.width || y >= picture.height) return false;
     const at = 4 * (y * picture.width + x);
@@ -106,7 +107,7 @@ export function swatchOf(picture: Pixels, blob: Area, cell: number, isInk: InkTe
   const aspect = width / height;
   if (aspect < SWATCH.aspect[0] || aspect > SWATCH.aspect[1]) return `aspect(${aspect.toFixed(2)})`;
   if (channels[0].length < 8) return `fewpx(${channels[0].length})`;
-  const [red, green, blue] = channels.map((values) => middle(Float32Array.from(values)));
+  const [red, green, blue] = channels.map((values) => upperMedian(Float32Array.from(values)));
   const colour: Rgb = [red, green, blue];
   const fill = solidity(picture, box, colour);
   if (fill < SWATCH.fill[0] || fill > SWATCH.fill[1]) return `fill(${fill.toFixed(2)})`;
