@@ -12,6 +12,7 @@ import {
   type RulerTooth,
   readBandOnce,
   readingsOf,
+  SURE,
   zoneOf,
 } from './band-read.ts';
 import { glyphsOnBand } from './glyphs.ts';
@@ -130,8 +131,13 @@ function goesOn(
   });
 }
 
+/** It also counts when several are so sure in all. */
+const SURE_TOGETHER = 1.3;
+
+type Look = Pick<RulerReadSet, 'expected' | 'zoom' | 'teeth' | 'readings'>;
+
 /** Lets several looks at the same band vote on each of its numbers; false when that changes nothing. */
-export function poolVotes(main: RulerReadSet, sets: readonly RulerReadSet[]): boolean {
+export function poolVotes(main: Look, sets: readonly Look[]): boolean {
   const near = 0.3 * (main.expected / main.zoom);
   let changed = false;
   for (const tooth of main.teeth) {
@@ -146,12 +152,14 @@ export function poolVotes(main: RulerReadSet, sets: readonly RulerReadSet[]): bo
       const { sum, most, count } = votes.get(value) ?? { sum: 0, most: 0, count: 0 };
       votes.set(value, { sum: sum + conf, most: Math.max(most, conf), count: count + 1 });
     }
-    const [v, { sum, most, count }] = [...votes].reduce((best, vote) =>
+    const [value, { sum, most, count }] = [...votes].reduce((best, vote) =>
       vote[1].sum > best[1].sum ? vote : best,
     );
-    const ok = most >= 0.85 || (count >= 2 && sum >= 1.3);
-    changed ||= v !== tooth.value || ok !== tooth.isSure;
-    Object.assign(tooth, { v, ok, conf: Math.min(1, most + 0.55 * (sum - most)) });
+    const isSure = most >= SURE || (count >= 2 && sum >= SURE_TOGETHER);
+    changed ||= value !== tooth.value || isSure !== tooth.isSure;
+    tooth.value = value;
+    tooth.isSure = isSure;
+    tooth.conf = Math.min(1, most + 0.55 * (sum - most));
   }
   if (changed) main.readings = readingsOf(main.teeth);
   return changed;

@@ -70,7 +70,8 @@ export interface RulerReadSet extends RulerInk {
 }
 
 const NUMBERS_MIN = 8;
-const SURE = 0.85;
+/** A number counts when one look is so sure of it. */
+export const SURE = 0.85;
 const DIGITS = 2;
 const PITCH_TOLERANCE = 0.06;
 /** From the middle of a cell to its ends, in cells; the rest may hold separators. */

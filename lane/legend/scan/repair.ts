@@ -42,7 +42,7 @@ function widenRemnants(view: ScanView, candidates: readonly Candidate[]): void {
       const box = boxAround(view, item, size, items);
       if (width(box) < width(item) || height(box) < height(item)) continue;
       Object.assign(item, box, { isRemnant: true });
-      if (!item.slot) Object.assign(item, { pixels: [], count: 0, mean: WHITE });
+      if (!item.slot) Object.assign(item, { pixels: new Int32Array(), count: 0, mean: WHITE });
     }
   }
 }
