@@ -11,9 +11,23 @@ export interface LegendSource {
   /** Keys, and a word for each item that was looked at. */
   nc?: number;
   items?: string;
-  /** The quantities were counted in the grid. */
+  /** It was read line by line. */
+  lines?: true;
+  /** Who made it, when neither that reader nor the one of blocks did. */
+  route?: string;
+  /** The quantities were counted in the grid … */
   gridSynth?: boolean;
-  [mark: string]: unknown;
+  /** … whose cells a specialist had read … */
+  routedSynth?: true;
+  /** … or they took the place of this legend … */
+  ocrLegend?: Legend;
+  /** … or of those quantities that declared too many beads. */
+  sumGuard?: true;
+  /** An app exported it; `AppLegendSource` tells the rest. */
+  app?: true;
+  big?: true;
+  gfill?: string[];
+  cib?: number;
 }
 
 /** What a run knows of its chart's key. */

@@ -27,8 +27,8 @@ const COUNTED = 0.4;
 
 /** The codes of an app's big blocks whose quantity wasn't read, but counted in the grid. */
 function countedInBlocks({ legend }: RecognitionRun): string[] {
-  const { big, gfill } = marksOf(legend);
-  return big && Array.isArray(gfill) ? gfill : [];
+  const { big, gfill = [] } = marksOf(legend);
+  return big ? gfill : [];
 }
 
 /** Mends the key where the grid shows that it was misread, then gives cells outside it one of its codes. */
@@ -41,8 +41,8 @@ export function decodeWithinKey(ctx: EngineContext, run: RecognitionRun) {
     ? new Map<string, string>()
     : detectMisreadKeys(grid.codes, key, grid.colours);
   for (const [misread, right] of keyFix) renameKey(run, misread, right);
-  const isAppList = marks.app === true;
-  const isWhole = isAppList && run.sessions.appQtyApp !== null && Number(marks.cib) > PRINTED_ON;
+  const isAppList = marks.app ?? false;
+  const isWhole = isAppList && run.sessions.appQtyApp !== null && (marks.cib ?? 0) > PRINTED_ON;
   const added = colourBars(run)
     ? []
     : addMissedKeys(ctx, grid, key, { rewritten: rewrittenBlocks(run), isAppList, isWhole });
