@@ -142,7 +142,7 @@ const isWithin = ({ start, end }: Tally, run: number, at: number): boolean =>
   start[run] <= end[run] ? at >= start[run] && at < end[run] : at >= start[run] || at < end[run];
 
 /** Least squares over the runs on a lattice; the lattice itself when they suggest quite another pitch. */
-export function refineFit(runs: number[], lattice: AxisLattice): AxisLattice {
+function refineFit(runs: number[], lattice: AxisLattice): AxisLattice {
   const [pitch, phase] = lattice;
   const places = runs
     .filter((run) => isOn(run, lattice))

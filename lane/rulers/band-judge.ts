@@ -32,7 +32,7 @@ const BIN = 0.15;
 const CLUSTER_MIN = 10;
 
 /** Whether numbers 1, 2, 3 … stand along the band, and that it ends where the last of them stands. */
-export function judgeRuler(image: PixelImage, set: RulerReadSet): RulerBandFit | null {
+function judgeRuler(image: PixelImage, set: RulerReadSet): RulerBandFit | null {
   if (set.readings.length < 8) return null;
   set.readings.sort((a, b) => a.place - b.place);
   const cluster = agreeing(set);

@@ -124,14 +124,9 @@ function sampleOf(teeth: readonly RulerTooth[]): RulerTooth[] {
 }
 
 /** Whether enough of the numbers in a sample say the same of where the first cell is. */
-const isCounted = (sample: readonly RulerTooth[]): boolean => vote(sample).votes >= SAMPLE_VOTES;
-
-/** By how much the cells' places and their numbers differ, as most of them say. */
-function vote(teeth: readonly RulerTooth[]): { offset: number; votes: number } {
-  const counts = countEach(teeth.map(({ cell, value, isSure }) => (isSure ? cell - value : null)));
-  let best = { offset: 0, votes: 0 };
-  for (const [offset, votes] of counts) if (votes > best.votes) best = { offset, votes };
-  return best;
+function isCounted(sample: readonly RulerTooth[]): boolean {
+  const offsets = countEach(sample.map(({ cell, value, isSure }) => (isSure ? cell - value : null)));
+  return Math.max(...offsets.values()) >= SAMPLE_VOTES;
 }
 
 /** A band's ink with the cells cut out of it. */

@@ -43,7 +43,7 @@ export const inputSide = (length: number, ratio: number): number =>
  * A region as the text detector takes it. It is scaled evenly and filled out with white: stretched to the input's sides,
  * its boxes would come back up to a line's height off.
  */
-export function detectorInput({ rgb, w, h }: PixelImage, T: number): DetectorInput {
+function detectorInput({ rgb, w, h }: PixelImage, T: number): DetectorInput {
   const ratio = enlargement(w, h, T);
   const input = { w: inputSide(w, ratio), h: inputSide(h, ratio) };
   const channelSize = input.w * input.h;
@@ -86,7 +86,7 @@ function between(target: number, ratio: number, size: number): [number, number, 
 }
 
 /** The boxes around a detector's patches of text, in pixels of the region. */
-export function textBoxesIn(
+function textBoxesIn(
   prob: Float32Array,
   { w, h, ratio }: DetectorInput,
   region: Pick<PixelImage, 'w' | 'h'>,

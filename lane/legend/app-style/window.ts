@@ -24,9 +24,9 @@ export function levelsIn({ rgb, w: imageW }: PixelImage, box: PixelBox): Float64
 }
 
 /** Print in a box, light or dark; levels right at the threshold are blurred edges and belong to the ground. */
-export function clearPrint(image: PixelImage, box: PixelBox): InkMask & { isLight: boolean } {
+export function clearPrint(image: PixelImage, box: PixelBox): InkMask {
   const levels = levelsIn(image, box);
   const { threshold, isLight } = partLevels(levels);
   const ink = inkByLevel(levels, (level) => Number(isLight ? level > threshold + 2 : level < threshold - 2));
-  return { ink, ...boxSize(box), isLight };
+  return { ink, ...boxSize(box) };
 }

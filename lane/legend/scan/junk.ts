@@ -12,7 +12,7 @@ export interface InkShares {
   fill720: number;
 }
 
-export function junkInk(image: PixelImage, box: PixelBox): InkShares {
+function junkInk(image: PixelImage, box: PixelBox): InkShares {
   const { rgb } = image;
   const sums = pixelsIn(image, box).map((pixel) => rgb[3 * pixel] + rgb[3 * pixel + 1] + rgb[3 * pixel + 2]);
   if (!sums.length) return { fill360: 0, white: 1, fill720: 0 };
@@ -26,11 +26,7 @@ export function junkInk(image: PixelImage, box: PixelBox): InkShares {
 }
 
 /** Why a candidate can't be a legend block: a blank strip, or a stray character such as a lone "x". */
-export function junkKill(
-  { setting }: EngineContext,
-  candidate: Candidate,
-  ink: InkShares,
-): Candidate['junk'] {
+function junkKill({ setting }: EngineContext, candidate: Candidate, ink: InkShares): Candidate['junk'] {
   if (candidate.slot) return undefined;
   const isBlank = ink.white >= setting('LEG_JUNK_WHITE') && ink.fill360 <= setting('LEG_JUNK_INK');
   if (isBlank && !candidate.isRemnant) return 'blank';
