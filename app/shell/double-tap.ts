@@ -6,7 +6,7 @@ const CONTROLS = 'button, a, label, input, select, textarea';
 
 /**
  * A double tap means what it first touched. Where that opened or closed a page, the second tap would press whatever lies
- * under the finger by then: it is ignored.
+ * under the finger by then, or close the sheet that has just come up: it is ignored.
  */
 export function startDoubleTap(): void {
   let tap = { time: Number.NEGATIVE_INFINITY, x: 0, y: 0, control: null as Element | null };
@@ -16,7 +16,7 @@ export function startDoubleTap(): void {
     const isSecond = time - tap.time < SECOND_TAP_MS && Math.hypot(x - tap.x, y - tap.y) < NEAR_PX;
     // A control that was drawn anew is still the same to people.
     const isOther = control !== tap.control && tap.control?.isConnected !== false;
-    isStray = isSecond && control !== null && isOther;
+    isStray = isSecond && isOther;
     tap = { time, x, y, control: isStray ? tap.control : control };
   };
   const ignore = (event: MouseEvent) => {
