@@ -2,7 +2,7 @@ import type { Cell } from '../../pattern/types.ts';
 import { isDone, litColours, type ProjectorPageState, type ScreenSettings } from '../state.ts';
 import { brighten, scaleColour } from './colours.ts';
 import { drawGridLines } from './lines.ts';
-import { type ProjectedPattern, placement } from './placement.ts';
+import { type Place, type ProjectedPattern, placement } from './placement.ts';
 import { type Board, cellQuad, traceQuad, WHOLE_BOARD } from './warp.ts';
 
 const HIDDEN_SHARE = 0.25;
@@ -19,20 +19,7 @@ export function drawImageLayer(
   pattern: ProjectedPattern,
 ): void {
   const place = placement(page, pattern);
-  const paint = beadPaint(page);
-  const beads = new Map<string, Cell[]>(); // by light: one path for each is twice as quick as one for each bead
-  for (let y = 0; y < pattern.rows; y++) {
-    for (let x = 0; x < pattern.cols; x++) {
-      const hex = pattern.grid[y]?.[x];
-      if (!hex) continue;
-      const [column, row] = place(x + 0.5, y + 0.5).map(Math.floor);
-      if (column < 0 || row < 0 || column >= board.cols || row >= board.rows) continue;
-      const colour = paint(hex);
-      const cells = beads.get(colour) ?? [];
-      if (!cells.length) beads.set(colour, cells);
-      cells.push([column, row]);
-    }
-  }
+  const beads = beadsByLight(board, page, pattern, place);
 
   context.save();
   context.beginPath();
@@ -47,6 +34,30 @@ export function drawImageLayer(
   }
   drawGridLines(context, board, page.screen, pattern, place);
   context.restore();
+}
+
+/** The pegs of each light: one path for each is twice as quick as one for each bead. */
+function beadsByLight(
+  { cols, rows }: Board,
+  page: ProjectorPageState,
+  pattern: ProjectedPattern,
+  place: Place,
+): Map<string, Cell[]> {
+  const paint = beadPaint(page);
+  const beads = new Map<string, Cell[]>();
+  for (let y = 0; y < pattern.rows; y++) {
+    for (let x = 0; x < pattern.cols; x++) {
+      const hex = pattern.grid[y]?.[x];
+      if (!hex) continue;
+      const [column, row] = place(x + 0.5, y + 0.5).map(Math.floor);
+      if (column < 0 || row < 0 || column >= cols || row >= rows) continue;
+      const light = paint(hex);
+      const cells = beads.get(light) ?? [];
+      if (!cells.length) beads.set(light, cells);
+      cells.push([column, row]);
+    }
+  }
+  return beads;
 }
 
 /** The light that each colour gets. */

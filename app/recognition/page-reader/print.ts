@@ -35,27 +35,15 @@ export interface Print {
   ink: number;
 }
 
-const outside = -1;
+const OUTSIDE = -1;
 
 /** Parts print from its ground, be it dark on light or light on dark. Null where nothing differs from the ground. */
 export function findPrint(picture: Pixels, frame: Frame): Print | null {
   const { width, height } = frame;
-  const lumas = new Float32Array(width * height).fill(outside);
-  const inside: number[] = [];
-  for (let y = 0; y < height; y++) {
-    const row = frame.top + y;
-    if (row < 0 || row >= picture.height) continue;
-    for (let x = 0; x < width; x++) {
-      const column = frame.left + x;
-      if (column < 0 || column >= picture.width) continue;
-      const at = 4 * (row * picture.width + column);
-      if (picture.data[at + 3] <= 128) continue;
-      lumas[y * width + x] = luma(picture, at);
-      inside.push(lumas[y * width + x]);
-    }
-  }
+  const lumas = lumasIn(picture, frame);
+  const inside = lumas.filter((value) => value !== OUTSIDE);
   if (inside.length < LEAST_PIXELS) return null;
-  const ground = upperMedian(Float32Array.from(inside));
+  const ground = upperMedian(inside);
   let dark = 0;
   let light = 0;
   for (const value of inside) {
@@ -67,7 +55,7 @@ export function findPrint(picture: Pixels, frame: Frame): Print | null {
   const isDark = light === 0 || (dark > 0 && dark <= light);
   const mask = new Uint8Array(width * height);
   const columns = new Uint16Array(width);
-  const contrasts = lumas.map((value) => (value === outside ? 0 : isDark ? ground - value : value - ground));
+  const contrasts = lumas.map((value) => (value === OUTSIDE ? 0 : isDark ? ground - value : value - ground));
   contrasts.forEach((contrast, i) => {
     if (contrast <= CONTRAST) return;
     mask[i] = 1;
@@ -78,6 +66,18 @@ export function findPrint(picture: Pixels, frame: Frame): Print | null {
   const cover = contrasts.map((contrast) => Math.max(0, contrast / strongest));
   const share = (isDark ? dark : light) / inside.length;
   return { width, height, mask, cover, columns, share, ground, ink: (dark + light) / inside.length };
+}
+
+/** The brightness of each pixel in the frame; `OUTSIDE` beyond the picture and where it is transparent. */
+function lumasIn(picture: Pixels, { left, top, width, height }: Frame): Float32Array {
+  const lumas = new Float32Array(width * height).fill(OUTSIDE);
+  for (let y = Math.max(0, -top); y < Math.min(height, picture.height - top); y++) {
+    for (let x = Math.max(0, -left); x < Math.min(width, picture.width - left); x++) {
+      const at = 4 * ((top + y) * picture.width + left + x);
+      if (picture.data[at + 3] > 128) lumas[y * width + x] = luma(picture, at);
+    }
+  }
+  return lumas;
 }
 
 /** What stands between two columns, without the blank ones at its ends. */
