@@ -74,6 +74,6 @@ export type Reason =
   | { reason: 'grid_too_large'; maxGrid: number }
   | { reason: 'grid_too_large'; cols: number; rows: number; maxCells: number };
 
-export type Refusal = Answered & { ok: false } & Reason;
+type Refusal = Answered & { ok: false } & Reason;
 
 export type RecognitionResult = ReadChart | Refusal;

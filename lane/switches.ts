@@ -15,7 +15,7 @@ import { RULERS_SWITCHES } from './rulers/switches.ts';
 import { TEXT_SWITCHES } from './text/switches.ts';
 
 /** Every switch of the engine, how it is tested and what holds when it is not set. Each area declares its own. */
-export const SWITCHES = {
+const SWITCHES = {
   ...CORE_SWITCHES,
   ...IMAGE_SWITCHES,
   ...CELLS_SWITCHES,

@@ -80,7 +80,7 @@ export function drawCells(
 export const paintPeg = (context: Context, side: number): void =>
   fillDisc(context, side, ROUND.peg, PEG_COLOUR);
 
-export function paintBead(context: Context, hex: string, side: number, style: BeadStyle): void {
+function paintBead(context: Context, hex: string, side: number, style: BeadStyle): void {
   const lit = hex === style.currentHex;
   const dimmed = style.currentHex !== null && !lit;
   context.globalAlpha = dimmed ? DIMMED : 1;

@@ -58,27 +58,30 @@ export class SpriteSheet {
  * Its area is in device pixels of the surface.
  */
 export class MovingLayer {
-  private of: unknown[] = [];
+  private look: unknown[] = [];
   private place = [0, 0];
   private shown: Context | null = null;
   private spare: Context | null = null;
 
-  /** `of` holds everything but the place that decides how the layer looks; null while every frame differs, to draw without a copy. */
+  /**
+   * `look` holds everything but the place that decides how the layer looks; null while every frame differs, to draw
+   * without a copy.
+   */
   draw(
     target: Context,
-    of: unknown[] | null,
+    look: unknown[] | null,
     place: [left: number, top: number],
     paint: (context: Context, area: Area) => void,
   ): void {
     const { width, height } = target.canvas;
     const whole = { x0: 0, y0: 0, x1: width, y1: height };
-    if (!of) {
+    if (!look) {
       paint(target, whole);
       return;
     }
     const [dx, dy] = [place[0] - this.place[0], place[1] - this.place[1]];
     const fits = this.shown?.canvas.width === width && this.shown.canvas.height === height;
-    const moves = fits && of.every((value, at) => value === this.of[at]);
+    const moves = fits && look.every((value, at) => value === this.look[at]);
     if (!fits || !this.shown || !this.spare) {
       this.shown = drawingCanvas(width, height);
       this.spare = drawingCanvas(width, height);
@@ -95,7 +98,7 @@ export class MovingLayer {
       if (dx) paintArea(next, { x0, y0: 0, x1, y1: height }, paint);
       if (dy) paintArea(next, { x0: 0, y0, x1: width, y1 }, paint);
     }
-    this.of = of;
+    this.look = look;
     this.place = place;
     target.drawImage(this.shown.canvas, 0, 0);
   }

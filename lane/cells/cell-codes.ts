@@ -12,7 +12,7 @@ export const countCells = (codes: CellCodes): Map<string, number> =>
   countEach(codes.map((code) => (code === null ? null : codeKey(code))));
 
 /** A cell that the model took for empty, with the code it would have read. */
-export interface BlankedCell {
+interface BlankedCell {
   i: number;
   p: number;
   code: string;

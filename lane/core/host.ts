@@ -21,7 +21,7 @@ export interface ModelFiles {
   write?(path: string, data: Uint8Array | string): Promise<void>;
 }
 
-export interface ImageDecoders {
+interface ImageDecoders {
   jpeg(file: Uint8Array, maxBytes: number): PixelImage;
   png(file: Uint8Array, maxBytes: number): PixelImage;
   /** Reads and shrinks in one go, for comparisons; null where that optional library isn't installed. */

@@ -16,7 +16,7 @@ export interface OrtRuntime {
 }
 
 /** An opened model in the engine's terms. */
-export function modelOf(ort: OrtRuntime, session: Session): ModelSession {
+function modelOf(ort: OrtRuntime, session: Session): ModelSession {
   const tensorOf = ({ data, dims }: FloatTensor) => new ort.Tensor('float32', data, dims);
   const { handle, runCtc, runCtcBatch } = session;
   return {

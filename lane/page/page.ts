@@ -3,7 +3,7 @@ interface MessageHandler {
   post(record: object): void;
 }
 
-export type MessageHandlers = Partial<Record<string, MessageHandler>>;
+type MessageHandlers = Partial<Record<string, MessageHandler>>;
 
 /** What a phone's native side can read for the engine. */
 export type ReaderKind = 'Read' | 'Det' | 'Vision' | 'Lines' | 'Color';

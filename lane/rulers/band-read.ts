@@ -9,7 +9,7 @@ import { bestComb, fitTeeth } from './comb.ts';
 import { type BandWindow, glyphsOnBand, type RulerInk } from './glyphs.ts';
 
 /** One glyph of a printed number, in pixels of the enlarged window. */
-export interface RulerGlyph extends PixelBox {
+interface RulerGlyph extends PixelBox {
   inked: number;
 }
 
@@ -27,7 +27,7 @@ export interface RulerTooth {
 }
 
 /** A cell of the ruler that can't be read: it leaves the window, or is full of ink. */
-export interface UnreadTooth {
+interface UnreadTooth {
   cell: number;
   isOutside?: true;
   zoneInk?: number;

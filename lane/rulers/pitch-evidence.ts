@@ -4,7 +4,7 @@ import { luma709 } from '../image/luma.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** The distance at which a strip's print repeats most clearly. */
-export interface StripPitch {
+interface StripPitch {
   pitch: number;
   /** How dark its teeth are on average, and how many times darker than at the next best distance. */
   mean: number;

@@ -24,7 +24,7 @@ const TEXT = 0.3;
 const SURE = 0.5;
 const UNCLIP = 1.6;
 
-export interface DetectorInput {
+interface DetectorInput {
   tensor: FloatTensor;
   h: number;
   w: number;

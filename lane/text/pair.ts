@@ -8,7 +8,7 @@ export interface Token {
 }
 
 /** The quantity printed with a code, and where both stand when they stand apart. */
-export interface PrintedPair {
+interface PrintedPair {
   qty: number;
   conf: number;
   box: TextBox;

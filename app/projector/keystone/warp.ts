@@ -44,7 +44,7 @@ function applyWarpToCanvas(
 const HALF = 0.5 + 1e-7;
 
 /** Fills a picture of the given size with the nearest pixels of another; `back` leads there. What lies outside stays empty. */
-export function resample(source: ImageData, width: number, height: number, back: Homography): ImageData {
+function resample(source: ImageData, width: number, height: number, back: Homography): ImageData {
   const target = new ImageData(width, height);
   const from = new Uint32Array(source.data.buffer);
   const to = new Uint32Array(target.data.buffer);

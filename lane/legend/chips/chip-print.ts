@@ -49,7 +49,7 @@ function wordsOf(parts: readonly InkComponent[]): InkComponent[][] {
 }
 
 /** Whether a piece is too thin for its height to be any character but a 1 or a bracket. */
-export const isThin = (part: PixelBox): boolean => boxSize(part).w < THIN * boxSize(part).h;
+const isThin = (part: PixelBox): boolean => boxSize(part).w < THIN * boxSize(part).h;
 
 /** Gives a code back the digits that were printed a little apart from its letter. */
 function joinCode({ setting }: EngineContext, words: InkComponent[][]): InkComponent[][] {

@@ -4,7 +4,7 @@ import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import type { Candidate } from './state.ts';
 
-export interface InkShares {
+interface InkShares {
   /** Dark pixels. */
   fill360: number;
   white: number;

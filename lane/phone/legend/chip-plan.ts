@@ -6,7 +6,7 @@ import { runsOf } from '../../math/runs.ts';
 import type { ChipBand, Slot } from './chip-slots.ts';
 
 /** Where a chip's texts stand. */
-export type ChipText =
+type ChipText =
   /** The code on the chip, the quantity below it. */
   | { code: PixelBox | null; quantity: PixelBox | null }
   /** Both on the chip; the whole chip is read as well. */

@@ -4,7 +4,7 @@ import { isBoth, isCode, isQuantity, type LegendText, rowsOf, usualHeight, words
 import type { LegendRun } from './self-read-run.ts';
 
 /** What was found of a code; its quantity is null where it couldn't be read. */
-export interface Entry {
+interface Entry {
   qty: number | null;
   /** The quantity's place. */
   box: PixelBox | null;
