@@ -244,7 +244,7 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
   const older = { pixelColors: [[RED, BLUE]], colorMap: {}, gridW: 2, gridH: 1 };
   localStorage.setItem('perler_drawings_index', JSON.stringify([older]));
   const page = await openApp('none');
-  const { find, load } = inPage(page);
+  const { find, press, load } = inPage(page);
   const { saveDrawing } = await load<typeof import('./save.ts')>('/app/drawings/save.ts');
   const { loadSavedDrawings } = await load<typeof store>('/app/drawings/store.ts');
   const canvas = find<HTMLCanvasElement>('#pixelCanvas');
@@ -263,4 +263,7 @@ test('without a phone, drawings lie in the browser: a full one says so, and entr
   const { restoreDrawing } = await load<typeof import('./restore.ts')>('/app/drawings/restore.ts');
   await restoreDrawing('older_1');
   expect(find('#statSize').textContent).toBe('2×1 (14px)');
+  saveDrawing();
+  press('#myDrawingsMoreBtn');
+  await eventually(() => expect(find('#myDrawingsPageGrid').textContent).toContain('2×1'));
 });

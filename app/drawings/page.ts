@@ -9,9 +9,9 @@ import { createPace } from '../shell/pace.ts';
 import { services } from '../shell/services.ts';
 import { twoDigits } from '../shell/time-text.ts';
 import { drawingCard } from './card.ts';
-import { type DrawingMeta, type DrawingMode, isOfPhoto } from './meta.ts';
+import { type DrawingMode, isOfPhoto } from './meta.ts';
 import { restoreDrawing } from './restore.ts';
-import { drawingTs, listDrawings, loadThumbnail, restoreDrawingMeta, type SavedDrawing } from './store.ts';
+import { listDrawings, loadThumbnail, metaOf, type SavedDrawing } from './store.ts';
 
 type Status = 'todo' | 'doing' | 'done';
 
@@ -63,8 +63,7 @@ async function renderMyDrawingsPage(): Promise<void> {
 }
 
 function readCard(drawing: SavedDrawing): Omit<Card, 'picture'> {
-  const ts = drawingTs(drawing.name);
-  const meta: DrawingMeta | null = ts ? restoreDrawingMeta(ts) : null;
+  const meta = metaOf(drawing);
   const pattern = meta?.pixelData;
   return {
     drawing,
