@@ -8,6 +8,15 @@ import { readMargin } from './logits.ts';
 import { CELL, middleColour } from './patch.ts';
 
 const PAPER: Rgb = [245, 245, 245];
+/** So many cells without ink tell a chart's own paper. */
+const ENOUGH_PAPER = 20;
+/** Codes with so many cells are surely the chart's, and their mean colour is the bead's. */
+const MANY = 60;
+const SOME = 30;
+/** Cells of one bead lie no further from its mean colour. */
+const SAME_BEAD = 15;
+/** What is meant to be another colour lies further off by so much. */
+const OTHER = 10;
 
 const inFirstRowOrColumn = (i: number, cols: number): boolean => i < cols || i % cols === 0;
 
@@ -19,9 +28,10 @@ export function rescueBlanks({ setting }: EngineContext, read: CellRead): void {
   const paper = paperColour(read);
   for (const { i, p, code } of blanked) {
     const bucket = buckets.get(codeKey(code));
-    if (p >= setting('BLANK_RESCUE_P') || !bucket || bucket.cells.length < 60) continue;
+    if (p >= setting('BLANK_RESCUE_P') || !bucket || bucket.cells.length < MANY) continue;
     if (inFirstRowOrColumn(i, cols)) continue;
-    if (colourDistance(medians[i], bucket.colour) > 15 || colourDistance(medians[i], paper) < 10) continue;
+    const isOnPaper = colourDistance(medians[i], paper) < OTHER;
+    if (colourDistance(medians[i], bucket.colour) > SAME_BEAD || isOnPaper) continue;
     codes[i] = code;
   }
 }
@@ -30,50 +40,59 @@ export function rescueBlanks({ setting }: EngineContext, read: CellRead): void {
 function paperColour({ medians, readList }: CellRead): Rgb {
   const read = new Set(readList);
   const empty = medians.filter((_, i) => !read.has(i));
-  return empty.length >= 20 ? middleColour(empty) : PAPER;
+  return empty.length >= ENOUGH_PAPER ? middleColour(empty) : PAPER;
 }
+
+/** A code with so many more cells is the home of a smaller one whose mean colour it has. */
+const HOME = { cells: 100, times: 3, apart: 12 };
 
 /** Moves beads of scattered misreadings to the large code whose colour they have. */
 export function recodeByColour({ codes, medians }: CellRead): void {
   const buckets = bucketsOf(codes, medians);
   for (const small of buckets.values()) {
     const size = small.cells.length;
-    if (size >= 60) continue;
-    const isHome = ({ cells }: Bucket) => cells.length >= 100 && cells.length >= 3 * size;
+    if (size >= MANY) continue;
+    const isHome = ({ cells }: Bucket) => cells.length >= Math.max(HOME.cells, HOME.times * size);
     const { nearest, apart } = nearestBucket(buckets, small.colour, isHome);
-    if (nearest && apart <= 12) for (const i of small.cells) codes[i] = nearest.code;
+    if (nearest && apart <= HOME.apart) for (const i of small.cells) codes[i] = nearest.code;
   }
 
   const merged = bucketsOf(codes, medians);
   for (const own of merged.values()) {
     for (const i of own.cells) {
-      const isOther = (bucket: Bucket) => bucket !== own && bucket.cells.length >= 30;
+      const isOther = (bucket: Bucket) => bucket !== own && bucket.cells.length >= SOME;
       const { nearest, apart } = nearestBucket(merged, medians[i], isOther);
-      if (nearest && apart <= 15 && colourDistance(medians[i], own.colour) - apart >= 10)
+      if (nearest && apart <= SAME_BEAD && colourDistance(medians[i], own.colour) - apart >= OTHER)
         codes[i] = nearest.code;
     }
   }
 }
+
+/** Misreadings of one ground colour have so few cells each, and differ by so little. */
+const NOISE = { cells: 10, apart: 8, strays: 10 };
+/** A bead of about that colour shows that it is no ground. */
+const ABOUT = 20;
+const MAYBE_EMPTY = 0.05;
 
 /** Empties cells of the background that were read as a handful of different codes of one colour. */
 export function purgeNoise({ codes, medians, cols, logits }: CellRead): void {
   const buckets = [...bucketsOf(codes, medians).values()];
   const families: { centre: Rgb; members: Bucket[] }[] = [];
   for (const bucket of buckets) {
-    if (bucket.cells.length > 10) continue;
-    const family = families.find(({ centre }) => colourDistance(centre, bucket.colour) <= 8);
+    if (bucket.cells.length > NOISE.cells) continue;
+    const family = families.find(({ centre }) => colourDistance(centre, bucket.colour) <= NOISE.apart);
     if (family) family.members.push(bucket);
     else families.push({ centre: bucket.colour, members: [bucket] });
   }
   const isBead = (centre: Rgb) =>
-    buckets.some(({ cells, colour }) => cells.length >= 60 && colourDistance(colour, centre) < 20);
+    buckets.some(({ cells, colour }) => cells.length >= MANY && colourDistance(colour, centre) < ABOUT);
 
   for (const { centre, members } of families) {
     if (members.length < 2 || isBead(centre)) continue;
     for (const i of members.flatMap(({ cells }) => cells)) {
-      if (colourDistance(medians[i], centre) > 10) continue;
+      if (colourDistance(medians[i], centre) > NOISE.strays) continue;
       const atEdge = cols !== undefined && inFirstRowOrColumn(i, cols);
-      if (atEdge || !logits || logits.emptiness[i] >= 0.05) codes[i] = null;
+      if (atEdge || !logits || logits.emptiness[i] >= MAYBE_EMPTY) codes[i] = null;
     }
   }
 }
@@ -95,7 +114,7 @@ export function purgeEdges({ setting }: EngineContext, read: CellRead): number {
   for (const [i, code] of codes.entries()) {
     const inner = !inFirstRowOrColumn(i, cols) && i < lastRow && (i + 1) % cols !== 0;
     const bucket = code === null || inner ? undefined : buckets.get(codeKey(code));
-    if (!bucket || bucket.cells.length < 30) continue;
+    if (!bucket || bucket.cells.length < SOME) continue;
     if (logits && readMargin(logits, i) >= DOUBT) continue;
     if (colourDistance(cores[i], bucket.colour) < setting('EDGE_PURGE_DE')) continue;
     codes[i] = null;

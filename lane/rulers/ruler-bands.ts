@@ -29,8 +29,21 @@ interface Rows extends PixelImage {
 }
 
 const DARK = 170;
+/** Light ground is brighter. */
+const LIGHT = 195;
 /** Paper is brighter on average. */
 const TINTED = 246;
+/** How many cells a grid can have along an axis, and the sizes that they have in pixels and at most in a picture. */
+const [FEWEST, MOST] = [6, 240];
+const [SMALLEST, LARGEST] = [6, 0.3];
+/** A ruler's cells are as wide as the grid's but for this share, those of two rulers even more so. */
+const SAME_PITCH = 0.06;
+const SAME_RULERS = 0.02;
+/** Separators may stand so far beside their place, in cells. */
+const BESIDE = 0.15;
+const GAP_SLACK = 0.25;
+/** What rulers say is believed when it differs from the lattice found by no more cells. */
+const MORE_CELLS = 4;
 
 function rowsOf(image: PixelImage): Rows {
   const known: Float32Array[] = [];
@@ -52,9 +65,11 @@ export function latticeBetweenRulers(
   { adoptAll = false } = {},
 ): GridGeometry | null {
   const { originY, rows, pitchX, pitchY } = loc;
-  if (!(pitchX > 6 && pitchX < 0.3 * image.w && pitchY > 6 && pitchY < 0.3 * image.h)) return null;
+  const isLikely = (pitch: number, size: number) => pitch > SMALLEST && pitch < LARGEST * size;
+  if (!isLikely(pitchX, image.w) || !isLikely(pitchY, image.h)) return null;
   const picture = rowsOf(image);
   const bottomEdge = originY + rows * pitchY;
+  // The lattice may have missed a row, or taken a ruler and the page below it for some.
   const reaches = [
     [originY - 2.5 * pitchY, originY + 1.3 * pitchY],
     [bottomEdge - 3.5 * pitchY, bottomEdge + 2.5 * pitchY],
@@ -78,8 +93,8 @@ function measureBetween(
   anyStyle: boolean,
 ): GridGeometry | null {
   const { pitch } = top.separators;
-  if (Math.abs(pitch - bottom.separators.pitch) / pitch > 0.02) return null;
-  if (phaseDistance(top.separators.first, bottom.separators.first, pitch) > 0.15 * pitch) return null;
+  if (Math.abs(pitch - bottom.separators.pitch) / pitch > SAME_RULERS) return null;
+  if (phaseDistance(top.separators.first, bottom.separators.first, pitch) > BESIDE * pitch) return null;
   const above = tintedSpan(picture, top);
   const below = tintedSpan(picture, bottom);
   if (!above || !below || Math.abs(above[0] - below[0]) > 1.5) return null;
@@ -106,9 +121,9 @@ function measureBetween(
 
 function isPlausible(found: GridGeometry, loc: GridGeometry, { w, h }: PixelImage): boolean {
   const fits = (origin: number, pitch: number, count: number, before: number, size: number) =>
-    count >= 6 &&
-    count <= 240 &&
-    Math.abs(count - before) <= 4 &&
+    count >= FEWEST &&
+    count <= MOST &&
+    Math.abs(count - before) <= MORE_CELLS &&
     origin > -0.6 * pitch &&
     origin + count * pitch < size + 0.6 * pitch;
   return (
@@ -121,7 +136,7 @@ function isPlausible(found: GridGeometry, loc: GridGeometry, { w, h }: PixelImag
 function correction(found: GridGeometry, loc: GridGeometry, byCount: boolean): GridGeometry | null {
   const { pitchX, pitchY } = loc;
   const isOffX = phaseDistance(found.originX, loc.originX, pitchX) >= 0.25 * pitchX;
-  const isOffY = phaseDistance(found.originY, loc.originY, pitchY) >= 0.15 * pitchY;
+  const isOffY = phaseDistance(found.originY, loc.originY, pitchY) >= BESIDE * pitchY;
   const columns = isOffX || (byCount && found.cols !== loc.cols);
   const rows = (isOffX && (isOffY || found.rows !== loc.rows)) || (byCount && found.rows !== loc.rows);
   if (!columns && !rows) return null;
@@ -169,7 +184,7 @@ function isBluish({ rgb, w }: Rows, top: number, end: number): boolean {
   let bluish = 0;
   for (let y = top; y < end; y += 2) {
     for (let i = 3 * y * w; i < 3 * (y + 1) * w; i += 6) {
-      if (luma709(rgb, i) <= 195) continue;
+      if (luma709(rgb, i) <= LIGHT) continue;
       light++;
       if (rgb[i + 2] - rgb[i] >= 18) bluish++;
     }
@@ -180,19 +195,22 @@ function isBluish({ rgb, w }: Rows, top: number, end: number): boolean {
 function separatorsOf(centres: readonly number[], expected: number): Separators | null {
   if (centres.length < 10) return null;
   const gap = upperMedian(gaps(centres));
-  if (!(gap > 0.5 * expected) || Math.abs(gap - expected) / expected > 0.06) return null;
+  if (!(gap > 0.5 * expected) || !isNear(gap, expected)) return null;
   const found = combOfGaps(centres, gap, 10);
-  return found && Math.abs(found.pitch - expected) / expected <= 0.06 ? found : null;
+  return found && isNear(found.pitch, expected) ? found : null;
 }
 
+const isNear = (pitch: number, expected: number, share = SAME_PITCH): boolean =>
+  Math.abs(pitch - expected) / expected <= share;
+
 function combOfGaps(centres: readonly number[], gap: number, least: number): Separators | null {
-  const { teeth } = bestComb(centres, gap, 0.25);
+  const { teeth } = bestComb(centres, gap, GAP_SLACK);
   const pitch = teeth.length >= least ? fitTeeth(teeth)?.slope : undefined;
   if (!pitch) return null;
   const first = teeth[0].place;
   const last = teeth[teeth.length - 1].place;
   const between = gaps(centres);
-  const tidy = between.filter((value) => Math.abs(value - gap) <= 0.25 * gap).length / between.length;
+  const tidy = between.filter((value) => Math.abs(value - gap) <= GAP_SLACK * gap).length / between.length;
   return { n: teeth.length, pitch, first, count: Math.round((last - first) / pitch) + 1, tidy };
 }
 
@@ -226,12 +244,7 @@ function stripesOf(profile: Float64Array, pitchX: number): Separators | null {
     const centres = centresOf(mergedRuns(runs, reach));
     const gap = upperMedian(gaps(centres));
     const separators = centres.length >= 8 && gap >= 8 && gap <= 160 ? combOfGaps(centres, gap, 8) : null;
-    if (
-      !separators ||
-      Math.abs(separators.pitch - gap) / gap > 0.08 ||
-      Math.abs(separators.pitch - pitchX) / pitchX > 0.06
-    )
-      continue;
+    if (!separators || !isNear(separators.pitch, gap, 0.08) || !isNear(separators.pitch, pitchX)) continue;
     if (separators.tidy >= 0.3 && (!best || score(separators) > score(best))) best = separators;
   }
   return best;
@@ -249,7 +262,7 @@ function isTinted({ rgb, w }: Rows, top: number, end: number): boolean {
     }
   }
   const [red, green, blue, luma] = sums.map((sum) => sum / count);
-  return Math.max(red, green, blue) - Math.min(red, green, blue) >= 12 || luma <= 195;
+  return Math.max(red, green, blue) - Math.min(red, green, blue) >= 12 || luma <= LIGHT;
 }
 
 function columnSums(picture: Rows, top: number, end: number, value: (luma: number) => number): Float64Array {
