@@ -1,6 +1,7 @@
 import { LETTERS } from '../colour/codes.ts';
 import type { EngineContext } from '../core/context.ts';
 import type { ModelSession, ModelSessions } from '../core/sessions.ts';
+import { update } from '../core/update.ts';
 import type { CellPatch } from '../image/types.ts';
 import { readProbability } from './logits.ts';
 import { type CodeClasses, classesOf, scoreCells } from './model.ts';
@@ -46,9 +47,9 @@ export async function chooseModel(
   const baseReads = await probe(base, sample);
   const bySecond = compare(baseReads, await probe(second, sample));
   route.disagreement = bySecond.rate;
-  if (prefersSecond(ctx, bySecond)) Object.assign(route, { model: second, bySpecialist: true });
+  if (prefersSecond(ctx, bySecond)) update(route, { model: second, bySpecialist: true });
   if (font && setting('FONT_ROUTE') && (await prefersFont(ctx, font, sample, baseReads, fontAnchor))) {
-    Object.assign(route, { model: font, bySpecialist: true });
+    update(route, { model: font, bySpecialist: true });
   }
   return route;
 }

@@ -1,3 +1,4 @@
+import { update } from '../core/update.ts';
 import { PALETTES } from '../palettes.ts';
 import { hexToRgb, type Rgb } from './lab.ts';
 
@@ -30,7 +31,7 @@ export function nearestTwo(
   };
   for (const [code, bead] of beads) {
     const distance = distanceTo(bead);
-    if (distance < nearest.distance) Object.assign(nearest, { code, distance, second: nearest.distance });
+    if (distance < nearest.distance) update(nearest, { code, distance, second: nearest.distance });
     else if (distance < nearest.second) nearest.second = distance;
   }
   return nearest.code ? nearest : null;

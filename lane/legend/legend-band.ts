@@ -1,4 +1,5 @@
 import type { EngineContext } from '../core/context.ts';
+import { update } from '../core/update.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** Rows of a picture that hold a legend, `y1` excluded, and how many blocks they show. */
@@ -40,7 +41,7 @@ export function latticeLegendBand(ctx: EngineContext, image: PixelImage, BGT?: n
   let goesOn = false;
   for (const row of rowsOf(swatches, ctx.setting('LEG_BANDCHROMA_T'))) {
     const band = bands.at(-1);
-    if (isGood(row) && goesOn && band) Object.assign(band, { y1: row.y1, n: band.n + row.n });
+    if (isGood(row) && goesOn && band) update(band, { y1: row.y1, n: band.n + row.n });
     else if (isGood(row)) bands.push({ y0: row.y0, y1: row.y1, n: row.n });
     goesOn = isGood(row);
   }

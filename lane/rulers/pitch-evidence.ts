@@ -1,3 +1,4 @@
+import { update } from '../core/update.ts';
 import type { Axis } from '../geometry/axis.ts';
 import type { GridGeometry } from '../geometry/lattice.ts';
 import { luma709 } from '../image/luma.ts';
@@ -107,7 +108,7 @@ function strongestPitch(profile: Float64Array, found: number): StripPitch | null
     if (!comb || comb.teeth < 6) continue;
     const peak = peaks.find((known) => Math.abs(known.pitch - pitch) < 0.01 * pitch);
     if (!peak) peaks.push({ pitch, ...comb });
-    else if (comb.mean > peak.mean) Object.assign(peak, { pitch, ...comb });
+    else if (comb.mean > peak.mean) update(peak, { pitch, ...comb });
   }
   const [best, next] = peaks.sort((a, b) => b.mean - a.mean);
   if (!best || skipsNumbers(profile, best)) return null;

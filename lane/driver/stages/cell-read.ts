@@ -6,6 +6,7 @@ import { estimatePaperBase, hasWatermark } from '../../cells/paper-base.ts';
 import { type ChartCells, recognizeCells } from '../../cells/read.ts';
 import { mirror } from '../../cells/routing.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import type { Box } from '../../geometry/axis.ts';
 import { cutOut, type GridGeometry, gridOf } from '../../geometry/lattice.ts';
 import { softened } from '../../image/soften.ts';
@@ -85,7 +86,7 @@ async function readCells(
     cropSoft: soft ? (index) => cropCode(soft, on, index) : undefined,
     cropLarge: (index) => cropCode(image, on, index, { size: 64 }),
   });
-  Object.assign(grid, seen, { asRead: codes });
+  update(grid, { ...seen, asRead: codes });
 }
 
 /** Cuts off a legend that the lattice ran on into; below a new end there may be more chips than below the one found. */
@@ -98,7 +99,7 @@ function endAboveLegend(
   const { grid, picture } = run;
   const whole = { codes: grid.asRead, rows: grid.loc.rows, chips };
   const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, whole);
-  Object.assign(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
+  update(grid, { codes, rows, trimmed, filled: filled ?? grid.filled });
   const isShorter = ctx.setting('CHIP_RESCAN') && endOf(grid.loc, rows + 0.5) < endOf(found, found.rows);
   grid.chips = isShorter ? mergeStripRows(chips, chipStripFind(ctx, picture, { ...grid.loc, rows })) : chips;
 }

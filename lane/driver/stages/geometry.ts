@@ -4,6 +4,7 @@ import { focusOnCodes } from '../../calibration/code-size.ts';
 import { followPrint } from '../../calibration/follow-print.ts';
 import { settleSize } from '../../calibration/printed-size.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import type { GridGeometry } from '../../geometry/lattice.ts';
 import { showsStripes } from '../../image/screen-stripes.ts';
 import { GR } from '../../lattice/features.ts';
@@ -23,10 +24,10 @@ export async function geometry(ctx: EngineContext, run: RecognitionRun): Promise
     const found = await findLattice(ctx, run);
     if (!found) return refuse(ctx, run, { reason: 'locate_failed' });
     if ('tooLarge' in found) return refuse(ctx, run, { reason: 'grid_too_large', maxGrid: GR });
-    Object.assign(run.grid, await settleFound(ctx, run, found));
+    update(run.grid, await settleFound(ctx, run, found));
   }
   if (ctx.setting('SWALLOW_STRIP') && ctx.setting('CHIP_ROUTE') !== 'off') {
-    Object.assign(run.grid, await endAboveChips(ctx, sessions.cell, run.picture, run.grid.loc));
+    update(run.grid, await endAboveChips(ctx, sessions.cell, run.picture, run.grid.loc));
   }
 
   const maxCells = ctx.setting('SIZE_CAP_CELLS');

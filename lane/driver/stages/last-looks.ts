@@ -1,5 +1,6 @@
 import { cropCode } from '../../cells/crop.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import { judgeByShape } from '../../corrections/last-looks/bead-shape.ts';
 import { addCapsuleKeys } from '../../corrections/last-looks/capsule-keys.ts';
 import { refereeByColour } from '../../corrections/last-looks/colour-referee.ts';
@@ -33,7 +34,7 @@ export function secondTrim(ctx: EngineContext, run: RecognitionRun): void {
   if (!ctx.setting('LEG_TRIM2')) return;
   const { grid } = run;
   const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, grid);
-  if (trimmed) Object.assign(grid, { codes, rows, filled, trimmed: grid.trimmed + trimmed });
+  if (trimmed) update(grid, { codes, rows, filled: filled ?? grid.filled, trimmed: grid.trimmed + trimmed });
 }
 
 export function unattested(ctx: EngineContext, { grid, legend }: RecognitionRun): void {

@@ -2,6 +2,7 @@ import { countCells } from '../../cells/cell-codes.ts';
 import { codeKey } from '../../colour/codes.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import { quantitiesOf } from '../../corrections/quantities.ts';
 import { type Legend, marksOf } from '../../legend/legend.ts';
 import { type Agreement, weighLegend } from '../../legend/route/agreement.ts';
@@ -24,7 +25,7 @@ export function decideRoute(ctx: EngineContext, run: RecognitionRun): void {
   run.undeclared = agreement.undeclared;
   if (isColourProof(ctx, run, agreement)) {
     run.route = 'trust-band';
-    Object.assign(marks, { route: 'trust-band', gridSynth: true });
+    update(marks, { route: 'trust-band', gridSynth: true });
     return;
   }
   const contradicts = agreement.undeclared > 0.08 || (setting('DRIFT_GATE') && agreement.drift > 0.15);

@@ -1,4 +1,5 @@
 import type { Rgb } from '../../colour/lab.ts';
+import { update } from '../../core/update.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
@@ -41,8 +42,8 @@ function widenRemnants(view: ScanView, candidates: readonly Candidate[]): void {
       if (!item.slot && !isPrint(view.image, item)) continue;
       const box = boxAround(view, item, size, items);
       if (width(box) < width(item) || height(box) < height(item)) continue;
-      Object.assign(item, box, { isRemnant: true });
-      if (!item.slot) Object.assign(item, { pixels: new Int32Array(), count: 0, mean: WHITE });
+      update(item, { ...box, isRemnant: true });
+      if (!item.slot) update(item, { pixels: new Int32Array(), count: 0, mean: WHITE });
     }
   }
 }

@@ -3,6 +3,7 @@ import { LETTERS } from '../../colour/codes.ts';
 import { hueApart } from '../../colour/hue.ts';
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import {
   type Candidate,
   candidateOf,
@@ -78,7 +79,7 @@ function assign(pairs: readonly Pair[], bars: readonly Candidate[], isSure: bool
   const taken = new Set(bars.map(({ code }) => code));
   for (const { bar, code } of pairs) {
     if (bar.code || taken.has(code)) continue;
-    Object.assign(bar, { code, isSure });
+    update(bar, { code, isSure });
     taken.add(code);
   }
 }

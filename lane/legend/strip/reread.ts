@@ -2,6 +2,7 @@ import { normalCodeOf } from '../../cells/model.ts';
 import { CELL } from '../../cells/patch.ts';
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSession } from '../../core/sessions.ts';
+import { update } from '../../core/update.ts';
 import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { inkComponents } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
@@ -51,7 +52,7 @@ export async function nativeRereadBars(
   for (const [i, { bar }] of cut.entries()) {
     const read = scoresAt(scores, i);
     if (!(letterSure(read) > letterSure(bar) + setting('LEG_SN_MARGIN'))) continue;
-    Object.assign(bar, read, { printed: normalCodeOf(read, 0) });
+    update(bar, { ...read, printed: normalCodeOf(read, 0) });
     better++;
   }
   return better;

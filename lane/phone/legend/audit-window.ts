@@ -1,3 +1,4 @@
+import { update } from '../../core/update.ts';
 import type { GridGeometry } from '../../geometry/lattice.ts';
 import { cropped } from '../../image/cut.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
@@ -63,7 +64,7 @@ export function cutWindow(image: PixelImage, frame: WindowFrame, extension: numb
     // The text detector finds nothing in a picture this low.
     const rgb = new Uint8Array(width * least * 3).fill(255);
     rgb.set(part.rgb);
-    Object.assign(part, { rgb, h: least });
+    update(part, { rgb, h: least });
   }
   return { image: part, x, y, y1, isPadded };
 }

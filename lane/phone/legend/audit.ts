@@ -1,5 +1,6 @@
 import type { EngineContext } from '../../core/context.ts';
 import type { ModelSessions } from '../../core/sessions.ts';
+import { update } from '../../core/update.ts';
 import type { GridGeometry } from '../../geometry/lattice.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
@@ -101,14 +102,14 @@ async function readWindow(run: AuditRun, extension: number): Promise<Reading | n
   const texts = await readTexts(run, window, profile.strip);
   const textsDone = ctx.host.now();
   const pairs = ppPairTokens(texts.tokens, options ?? {});
-  Object.assign(profile, {
+  update(profile, {
     chipGridMs: chipsDone - start,
     textMs: textsDone - chipsDone,
     tokens: texts.tokens.length,
   });
   if (!pairs) return null;
   const kept = await verified(run, window, texts, pairs);
-  Object.assign(profile, { verifyMs: ctx.host.now() - textsDone, verifiedPairs: Object.keys(kept).length });
+  update(profile, { verifyMs: ctx.host.now() - textsDone, verifiedPairs: Object.keys(kept).length });
 
   const codes = texts.tokens.flatMap(({ text, conf, box }): SeenCode[] => {
     const code = conf >= 0.5 ? keyCode(text.trim()) : null;

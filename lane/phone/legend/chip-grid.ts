@@ -1,6 +1,7 @@
 import { LETTERS } from '../../colour/codes.ts';
 import { MARD } from '../../colour/mard.ts';
 import type { OcrRead } from '../../core/sessions.ts';
+import { update } from '../../core/update.ts';
 import type { PerAxis } from '../../geometry/axis.ts';
 import type { PixelBox } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
@@ -59,7 +60,7 @@ export async function chipGridRead(
   const plans = bands.map((band) => band.slots.map((slot) => planChip(image, band, slot, pitch.Y)));
   if (isBatched && profile) {
     const most = plans.flat().filter(canGivePair).length;
-    Object.assign(profile, { chipSlots: slots.length, chipPairUpperBound: most });
+    update(profile, { chipSlots: slots.length, chipPairUpperBound: most });
     if (!isLegend(most, slots.length)) {
       profile.chipOcrSkippedForCoverage = true;
       return null;

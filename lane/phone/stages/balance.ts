@@ -1,4 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import { countEach } from '../../math/group.ts';
 import type { Key } from '../key.ts';
 import { RELEASED } from '../lattice/contest.ts';
@@ -25,7 +26,7 @@ export function balance(ctx: EngineContext, run: PhoneRun): void {
   // Colours are given out so that they add up, which proves little where codes could be read.
   if (!sessions.cell && cells.byColour && cells.route === 'vozazo' && cells.byColour.diffSum < misfit) {
     const { codes, confs, blanks } = cells.byColour;
-    Object.assign(cells, { codes, confs, blanks, route: 'swmatch·择优' });
+    update(cells, { codes, confs, blanks, route: 'swmatch·择优' });
   }
   run.answer = resultOf(ctx, run, cells);
 }

@@ -1,4 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
+import { update } from '../../core/update.ts';
 import { chipStripFind } from '../../legend/chips/find-strip.ts';
 import { latticeLegendBand } from '../../legend/legend-band.ts';
 import { narrowReader } from '../../text/crop-readers.ts';
@@ -34,7 +35,7 @@ async function readAsText(ctx: EngineContext, run: PhoneRun): Promise<void> {
   const audited = ctx.host.now();
   run.legend = await complete(ctx, run);
   if (profile) {
-    Object.assign(profile, {
+    update(profile, {
       locateMs: found - start,
       auditMs: audited - found,
       selfMs: ctx.host.now() - audited,
