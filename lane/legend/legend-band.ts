@@ -1,5 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import { update } from '../core/update.ts';
+import { takeIn } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** Rows of a picture that hold a legend, `y1` excluded, and how many blocks they show. */
@@ -98,10 +99,7 @@ function join(one: Part, other: Part): Part {
   if (root === added) return root;
   added.joined = root;
   root.area += added.area;
-  root.x0 = Math.min(root.x0, added.x0);
-  root.x1 = Math.max(root.x1, added.x1);
-  root.y0 = Math.min(root.y0, added.y0);
-  root.y1 = Math.max(root.y1, added.y1);
+  takeIn(root, added);
   for (let i = 0; i < 3; i++) root.sums[i] += added.sums[i];
   return root;
 }

@@ -1,6 +1,6 @@
 import { countInk } from '../../glyph/ink.ts';
 import { minorityInk } from '../../glyph/minority-ink.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, sharedSize } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { gaps, upperMedian } from '../../math/numeric.ts';
 import { findLowBars } from '../lines/low-bars.ts';
@@ -128,8 +128,8 @@ function withoutRim(image: PixelImage, box: PixelBox): PixelBox {
 }
 
 function covers(one: PixelBox, other: PixelBox): boolean {
-  const shared = Math.min(one.x1, other.x1) - Math.max(one.x0, other.x0) + 1;
-  return one.y0 <= other.y1 && other.y0 <= one.y1 && shared > 0.5 * Math.min(width(one), width(other));
+  const shared = sharedSize(one, other);
+  return shared.h > 0 && shared.w > 0.5 * Math.min(width(one), width(other));
 }
 
 /** Bars are flat and stand close together; blocks of another layout may only look alike one by one. */

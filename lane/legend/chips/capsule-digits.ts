@@ -5,7 +5,7 @@ import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkComponent, type InkMask, inkByLevel, inkComponents } from '../../glyph/ink.ts';
 import { minorityInk, partLevels } from '../../glyph/minority-ink.ts';
 import { luma601, lumaIn } from '../../image/luma.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { areStacked, boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 
@@ -116,7 +116,7 @@ function joinStacked(parts: readonly InkComponent[]): PixelBox[] {
   const joined: PixelBox[] = [];
   for (const { pts: _, ...part } of parts) {
     let whole: PixelBox = part;
-    let at = joined.findIndex((other) => isStacked(other, whole));
+    let at = joined.findIndex((other) => areStacked(other, whole));
     while (at >= 0) {
       const [other] = joined.splice(at, 1);
       whole = {
@@ -125,17 +125,11 @@ function joinStacked(parts: readonly InkComponent[]): PixelBox[] {
         y0: Math.min(whole.y0, other.y0),
         y1: Math.max(whole.y1, other.y1),
       };
-      at = joined.findIndex((next) => isStacked(next, whole));
+      at = joined.findIndex((next) => areStacked(next, whole));
     }
     joined.push(whole);
   }
   return joined;
-}
-
-function isStacked(a: PixelBox, b: PixelBox): boolean {
-  const shared = Math.min(a.x1, b.x1) - Math.max(a.x0, b.x0) + 1;
-  const between = Math.max(a.y0, b.y0) - Math.min(a.y1, b.y1) - 1;
-  return shared >= 0.5 * Math.min(widthOf(a), widthOf(b)) && between <= 2;
 }
 
 /** The quantity is what stands last. A rule as high as the chip parts words, too. */

@@ -1,5 +1,5 @@
 import type { EngineContext } from '../../core/context.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, sharesMostColumns, takeIn } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import type { ChipRow } from './find-strip.ts';
@@ -73,14 +73,8 @@ function joinOverlapping(pieces: readonly PixelBox[]): PixelBox[] {
   const joined: PixelBox[] = [];
   for (const piece of pieces) {
     const last = joined.at(-1);
-    const shared = last ? Math.min(last.x1, piece.x1) - Math.max(last.x0, piece.x0) + 1 : 0;
-    if (!last || shared <= 0 || shared < 0.5 * Math.min(widthOf(last), widthOf(piece)))
-      joined.push({ ...piece });
-    else {
-      last.x1 = Math.max(last.x1, piece.x1);
-      last.y0 = Math.min(last.y0, piece.y0);
-      last.y1 = Math.max(last.y1, piece.y1);
-    }
+    if (last && sharesMostColumns(last, piece)) takeIn(last, piece);
+    else joined.push({ ...piece });
   }
   return joined;
 }

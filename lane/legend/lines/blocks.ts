@@ -1,7 +1,7 @@
 import { colourDistance, type Rgb } from '../../colour/lab.ts';
 import { type InkComponent, inkComponents } from '../../glyph/ink.ts';
 import { commonestColour, medianColour, pixelsIn } from '../../image/box-pixels.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, sharedSize, takeIn } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
 import { onceAPage } from '../paper/once-a-page.ts';
@@ -145,10 +145,9 @@ function colourAround(image: PixelImage, { x0, x1, y0, y1 }: PixelBox, inset: nu
 
 /** The share of `part` that lies in `whole`. */
 function shares(part: PixelBox, whole: PixelBox): number {
-  const across = Math.min(part.x1, whole.x1) - Math.max(part.x0, whole.x0) + 1;
-  const down = Math.min(part.y1, whole.y1) - Math.max(part.y0, whole.y0) + 1;
+  const shared = sharedSize(part, whole);
   const { w, h } = boxSize(part);
-  return (Math.max(0, across) * Math.max(0, down)) / (w * h);
+  return (Math.max(0, shared.w) * Math.max(0, shared.h)) / (w * h);
 }
 
 /** The columns and rows that are full of a colour; null when there is too little of it, as where several blocks touch. */
@@ -231,12 +230,8 @@ function joinParts(fields: readonly Block[]): Block[] {
         Math.abs(block.y0 - field.y0) + Math.abs(block.y1 - field.y1) <= 6 &&
         colourDistance(field.colour, block.colour) < 14,
     );
-    if (!other) blocks.push({ ...field });
-    else {
-      other.x1 = Math.max(other.x1, field.x1);
-      other.y0 = Math.min(other.y0, field.y0);
-      other.y1 = Math.max(other.y1, field.y1);
-    }
+    if (other) takeIn(other, field);
+    else blocks.push({ ...field });
   }
   return blocks;
 }

@@ -1,5 +1,5 @@
 import { type InkMask, inkBox, inkBoxes, inkByLevel } from '../../glyph/ink.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { boxSize, type PixelBox, sharedSize, takeIn } from '../../image/pixel-box.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { findInk } from '../code-cell.ts';
 import type { Block } from './blocks.ts';
@@ -105,7 +105,20 @@ const encloses = (frame: PixelBox, glyph: PixelBox): boolean =>
   frame.y1 > glyph.y1;
 
 /** Joins glyph-sized ink to lines. */
-function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
+function linesOf(mask: InkMask, isFramed = false): PixelBox[] {
+  const lines: PixelBox[] = [];
+  for (const { x0, x1, y0, y1 } of glyphsOf(mask, isFramed)) {
+    const glyph = { x0, x1, y0, y1 };
+    const line = lines.findLast((other) => goesOnWith(other, glyph));
+    if (line) takeIn(line, glyph);
+    else lines.push(glyph);
+  }
+  for (const line of lines) takeInTraces(mask, line);
+  return joined(lines);
+}
+
+/** Ink as large as letters, from left to right. */
+function glyphsOf({ ink, w, h }: InkMask, isFramed: boolean): PixelBox[] {
   const touchesEdge = (glyph: PixelBox) =>
     // Print fills low blocks up to their edges, so only what reaches from one to the other is none.
     h <= LOW
@@ -129,27 +142,16 @@ function linesOf({ ink, w, h }: InkMask, isFramed = false): PixelBox[] {
       );
     })
     .sort((a, b) => a.x0 - b.x0);
-  const glyphs = parts.filter((part) => !parts.some((other) => encloses(part, other)));
-  const lines: PixelBox[] = [];
-  for (const { x0, x1, y0, y1 } of glyphs) {
-    const height = y1 - y0 + 1;
-    const line = lines.findLast((other) => {
-      const tall = Math.max(height, other.y1 - other.y0 + 1);
-      const shared = Math.min(y1, other.y1) - Math.max(y0, other.y0) + 1;
-      const low = Math.min(height, other.y1 - other.y0 + 1);
-      // A rule beside the print is higher than any letter, and thin.
-      const isRule = tall > 1.7 * low && (height === tall ? x1 - x0 : other.x1 - other.x0) < 0.2 * tall;
-      return shared >= 0.5 * low && !isRule && tall <= 3 * low && x0 - other.x1 <= 0.8 * tall;
-    });
-    if (!line) lines.push({ x0, x1, y0, y1 });
-    else {
-      line.x1 = Math.max(line.x1, x1);
-      line.y0 = Math.min(line.y0, y0);
-      line.y1 = Math.max(line.y1, y1);
-    }
-  }
-  for (const line of lines) takeInTraces({ ink, w, h }, line);
-  return joined(lines);
+  return parts.filter((part) => !parts.some((other) => encloses(part, other)));
+}
+
+function goesOnWith(line: PixelBox, glyph: PixelBox): boolean {
+  const [higher, lower] = boxSize(glyph).h >= boxSize(line).h ? [glyph, line] : [line, glyph];
+  const [tall, low] = [boxSize(higher).h, boxSize(lower).h];
+  // A rule beside the print is higher than any letter, and thin.
+  const isRule = tall > 1.7 * low && higher.x1 - higher.x0 < 0.2 * tall;
+  const isLevel = sharedSize(line, glyph).h >= 0.5 * low && tall <= 3 * low;
+  return isLevel && !isRule && glyph.x0 - line.x1 <= 0.8 * tall;
 }
 
 /** Letters of one line may first have been taken for two. */
@@ -157,18 +159,12 @@ function joined(lines: readonly PixelBox[]): PixelBox[] {
   const whole: PixelBox[] = [];
   for (const line of lines) {
     const other = whole.find((known) => {
-      const across = Math.min(known.x1, line.x1) - Math.max(known.x0, line.x0) + 1;
-      const down = Math.min(known.y1, line.y1) - Math.max(known.y0, line.y0) + 1;
+      const shared = sharedSize(known, line);
       const [a, b] = [boxSize(known), boxSize(line)];
-      return across > 0.3 * Math.min(a.w, b.w) && down > 0.7 * Math.max(a.h, b.h);
+      return shared.w > 0.3 * Math.min(a.w, b.w) && shared.h > 0.7 * Math.max(a.h, b.h);
     });
-    if (!other) whole.push({ ...line });
-    else {
-      other.x0 = Math.min(other.x0, line.x0);
-      other.x1 = Math.max(other.x1, line.x1);
-      other.y0 = Math.min(other.y0, line.y0);
-      other.y1 = Math.max(other.y1, line.y1);
-    }
+    if (other) takeIn(other, line);
+    else whole.push({ ...line });
   }
   return whole;
 }

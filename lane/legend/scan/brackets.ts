@@ -6,7 +6,7 @@ import type { ModelSession } from '../../core/sessions.ts';
 import { glyphCell } from '../../glyph/glyph-cell.ts';
 import { type InkComponent, inkComponents, otsuLevel } from '../../glyph/ink.ts';
 import { luma601 } from '../../image/luma.ts';
-import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
+import { areStacked, boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { toPlanes } from '../../image/planes.ts';
 import type { CellPatch, PixelImage } from '../../image/types.ts';
 import { upperMedian } from '../../math/numeric.ts';
@@ -124,7 +124,7 @@ function mergeStrokes(parts: InkComponent[]): InkComponent[] {
   const joined = parts.sort((a, b) => a.x0 - b.x0);
   for (let i = 0; i < joined.length; i++) {
     for (let j = 0; j < joined.length; j++) {
-      if (i === j || !areOneStroke(joined[i], joined[j])) continue;
+      if (i === j || !areStacked(joined[i], joined[j])) continue;
       const [first, second] = [Math.min(i, j), Math.max(i, j)];
       const [a, b] = [joined[first], joined[second]];
       joined[first] = {
@@ -140,12 +140,6 @@ function mergeStrokes(parts: InkComponent[]): InkComponent[] {
     }
   }
   return joined.sort((a, b) => a.x0 - b.x0);
-}
-
-function areOneStroke(a: PixelBox, b: PixelBox): boolean {
-  const shared = Math.min(a.x1, b.x1) - Math.max(a.x0, b.x0) + 1;
-  const gap = Math.max(a.y0, b.y0) - Math.min(a.y1, b.y1) - 1;
-  return shared > 0 && shared >= 0.5 * Math.min(boxSize(a).w, boxSize(b).w) && gap <= 2;
 }
 
 const isSlim = (glyph: PixelBox): boolean => boxSize(glyph).w < 0.55 * boxSize(glyph).h;
