@@ -5,7 +5,7 @@ import { recognizeCells } from './cells/read.ts';
 import type { EngineContext } from './core/context.ts';
 import type { ModelSession, ModelSessions } from './core/sessions.ts';
 import type { Axis } from './geometry/axis.ts';
-import type { GridGeometry } from './geometry/lattice.ts';
+import { type GridGeometry, isLattice } from './geometry/lattice.ts';
 import { badgeCodeCell } from './glyph/badge.ts';
 import type { PixelBox } from './image/pixel-box.ts';
 import type { CellPatch } from './image/types.ts';
@@ -241,18 +241,19 @@ export const ppRecBatchInRow = (
   nativeRead?: NativeReader | null,
 ) => ppRecBatch(ctx, sessions, vocab, { rgb, w }, boxes, given({ scale, atOnce, nativeRead }));
 
-export const locateInRow = (
+export async function locateInRow(
   ctx: EngineContext,
   sessions: LocatorModels,
   rgb: Uint8Array,
   w: number,
   h: number,
   opts: { forceGeom?: readonly number[]; _p2x?: number; fstepAdaptive?: boolean } = {},
-) => {
+) {
   const lines = opts.forceGeom && linesFrom(opts.forceGeom);
   const rest = { corrections: opts._p2x ?? 0, isClose: opts.fstepAdaptive ?? false };
-  return locate(ctx, sessions, { rgb, w, h }, { ...(lines && { lines }), ...rest });
-};
+  const found = await locate(ctx, sessions, { rgb, w, h }, { ...(lines && { lines }), ...rest });
+  return isLattice(found) && found.isCounted ? { ...found, rocrFixed: true } : found;
+}
 
 export const gridnetAxisInRow = (
   ctx: EngineContext,

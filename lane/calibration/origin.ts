@@ -44,8 +44,7 @@ export async function settleOrigin(
   loc: GridGeometry,
 ): Promise<GridGeometry> {
   let best = loc;
-  const base = await readingLead(model, image, loc);
-  let clearest = base;
+  let clearest = await readingLead(model, image, loc);
   const tryMoves = async (start: GridGeometry, moves: readonly Step[], needed: number) => {
     for (const move of moves) {
       const moved = movedBy(start, move);
@@ -58,8 +57,5 @@ export async function settleOrigin(
   if (clearest < CLEAR) await tryMoves(best, ACROSS, GAIN * clearest);
   if (clearest < LEGIBLE) await tryMoves(loc, CORNERS, LEGIBLE);
   if (clearest < LEGIBLE) await tryMoves({ ...loc, codeMargin: AROUND_STRIP }, BELOW, LEGIBLE);
-  const dy = best.originY - loc.originY;
-  return dy ? { ...best, oycalibAdopt: { dy, base: inHundredths(base), m: inHundredths(clearest) } } : best;
+  return best.originY === loc.originY ? best : { ...best, isMovedToCodes: true };
 }
-
-const inHundredths = (value: number): number => Math.round(100 * value) / 100;

@@ -73,6 +73,6 @@ test('numbers on all sides correct a lattice that lacks a column, when they are 
       {},
       async () => null,
     );
-  expect(await check({ RULER_OCR: '1' })).toMatchObject({ cols, rows, rocrFixed: true });
+  expect(await check({ RULER_OCR: '1' })).toMatchObject({ cols, rows, isCounted: true });
   expect(await check({})).toBe(lacking);
 });

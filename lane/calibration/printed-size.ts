@@ -53,7 +53,7 @@ export async function settleSize(
       // Beside a chart on a screen other sizes than its own may be named.
       const isSure = claim.isWhole && (await isPlaced(cell, image, { ...claim, loc: placed }));
       const settled = {
-        loc: { ...placed, rocrFixed: true, isSure },
+        loc: { ...placed, isCounted: true, isSure },
         isSizeDoubted: !isSure && (isPhoto ? !isAgreedOn(claim.loc) : isNew),
       };
       // On a photograph the next claim may lie better on the grid.

@@ -22,7 +22,7 @@ export interface GridGeometry {
   /** A printed ruler gave the lattice. */
   rulerFixed?: boolean;
   /** Print around the chart, such as its rulers' digits, says how many columns and rows it has. */
-  rocrFixed?: boolean;
+  isCounted?: boolean;
   /** The search for it left no doubt where the grid begins and ends. */
   isSure?: boolean;
   /** The chart ends where the boundary model surely saw it do, and so do its lines unless it was photographed. */
@@ -31,8 +31,8 @@ export interface GridGeometry {
   modelled?: GridGeometry;
   /** How surely each column and row of a photograph belongs to the chart, by that model. */
   lineScores?: Readonly<Record<'X' | 'Y', LineScores>>;
-  /** The origin was moved by `dy` to where codes read clearer: by `m` on average, before by `base`. */
-  oycalibAdopt?: { dy: number; base: number; m: number };
+  /** It was moved up or down to where codes read clearer. */
+  isMovedToCodes?: boolean;
 }
 
 /** Scores above 0 speak for a line of cells; the first one starts at `origin`. */

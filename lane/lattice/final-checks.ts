@@ -124,7 +124,7 @@ export function adoptPrinted(
   const rows = isCorrection(read.Y, now.Y, h);
   if (!columns && !rows) return null;
   const grid = { X: columns ? read.X : now.X, Y: rows ? read.Y : now.Y };
-  return { ...geometryOf(grid), rulerFixed: rows, rocrFixed: true };
+  return { ...geometryOf(grid), rulerFixed: rows, isCounted: true };
 }
 
 /** False for an axis that wasn't read, too: comparisons with undefined fail. */

@@ -169,7 +169,7 @@ test.each<[string, Partial<GridGeometry>, object | null]>([
   [
     'another count',
     { cols: 22, pitchX: 40, originX: 40 },
-    { cols: 22, rows: 20, rocrFixed: true, rulerFixed: false },
+    { cols: 22, rows: 20, isCounted: true, rulerFixed: false },
   ],
   ['the same lattice', { cols: 20, pitchX: 40, originX: 84 }, null],
   [

@@ -59,7 +59,7 @@ export async function sizeByRulers(
   const counted = cutOut(gridOf(loc), box);
   if (Math.min(counted.cols, counted.rows) < SMALLEST) return null;
   const isAsFound = !box.X[0] && !box.Y[0] && counted.cols === loc.cols && counted.rows === loc.rows;
-  return { loc: isAsFound ? loc : { ...counted, rocrFixed: true }, begins, tells };
+  return { loc: isAsFound ? loc : { ...counted, isCounted: true }, begins, tells };
 }
 
 /** The rulers along an axis, on both sides of the cells that the grid has across it. */

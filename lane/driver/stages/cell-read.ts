@@ -50,10 +50,10 @@ export async function cellRead(ctx: EngineContext, run: RecognitionRun): Promise
 
 /** Whether nothing is left to ask of the lines of cells around the lattice. */
 function isSizeSettled({ setting }: EngineContext, { grid, given, picture }: RecognitionRun): boolean {
-  const { isSure, isAgreed, rulerFixed, rocrFixed } = grid.loc;
+  const { isSure, isAgreed, rulerFixed, isCounted } = grid.loc;
   // On a photograph, moiré in empty cells looks like a ruler's print.
   const isLined = isAgreed && picture.taken !== null;
-  return Boolean(given || isSure || isLined || rulerFixed || rocrFixed) || !setting('TOP_RULER_TRIM');
+  return Boolean(given || isSure || isLined || rulerFixed || isCounted) || !setting('TOP_RULER_TRIM');
 }
 
 /** Softening a picture leaves nothing of codes in smaller cells. */

@@ -104,7 +104,7 @@ test.each([
     pitchY: 1,
     cols,
     rows: cols,
-    oycalibAdopt: { dy: 1, base: 1, m: 2 },
+    isMovedToCodes: true,
   };
   const picture = {
     rgb: new Uint8Array(3 * cols * cols),

@@ -23,7 +23,7 @@ export async function readAgain(ctx: EngineContext, run: RecognitionRun, rerun: 
     run.answer = { ...larger.answer, pitch2xFixed: true };
     return;
   }
-  const isMoved = grid.loc.oycalibAdopt && !marks.keepsOrigin && setting('OYCALIB_VETO');
+  const isMoved = grid.loc.isMovedToCodes && !marks.keepsOrigin && setting('OYCALIB_VETO');
   if (!isMoved || !grid.bySpecialist || grid.disagreement <= setting('OYCALIB_VETO_D')) return;
   const unmoved = await tried(() => rerun(run.given, { ...marks, keepsOrigin: true }));
   if (unmoved?.answer.ok) run.answer = unmoved.answer;

@@ -40,7 +40,7 @@ const blocks = paint(420, 400, (x, y) => {
 test.each([
   ['chips is cut off', 0.99, {}, 14],
   ['beads stays, since its codes can be read', 0.01, {}, 15],
-  ['beads stays, since rulers or a title count it', 0.99, { rocrFixed: true }, 15],
+  ['beads stays, since rulers or a title count it', 0.99, { isCounted: true }, 15],
   ['beads stays, since lines end with it without a doubt', 0.99, { isSure: true }, 15],
 ])('a last row of %s', async (_, blank, proof, rows) => {
   const loc = { originX: 0, originY: 0, pitchX: 20, pitchY: 20, cols: 21, rows: 15, ...proof };

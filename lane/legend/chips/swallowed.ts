@@ -22,7 +22,7 @@ export async function endAboveChips(
   const { chips, rows } = findSwallowed(ctx, image, loc);
   if (rows === loc.rows) return { loc, chips };
   const shorter = { ...loc, rows };
-  return loc.rocrFixed || loc.isSure || (await losesCodes(model, image, loc, shorter))
+  return loc.isCounted || loc.isSure || (await losesCodes(model, image, loc, shorter))
     ? { loc, chips: null }
     : { loc: shorter, chips };
 }
