@@ -23,7 +23,7 @@ const SEAM = 0.12;
  */
 export function growOverMarks(image: PixelImage, lattice: Lattice, box: Box): Box {
   const loc = geometryOf(lattice);
-  const inset = Math.max(2, Math.round(SEAM * Math.min(loc.pitchX, loc.pitchY)));
+  const inset = Math.max(2, Math.ceil(SEAM * Math.min(loc.pitchX, loc.pitchY)));
   const grown = copyBox(box);
   const areMarked = (places: readonly Place[]) =>
     findSharedMark(places.map((place) => cropPlace(image, loc, ...place, { inset }))) !== null;

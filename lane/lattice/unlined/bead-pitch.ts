@@ -4,15 +4,17 @@ import { blurred, mean } from '../../math/numeric.ts';
 import { edgesAlong } from './bead-edges.ts';
 
 /** Pitches are looked for from each of these to the next: the edges of cells are told from print by their length. */
-const SHORTEST = [10, 13, 17, 22, 29];
+const SHORTEST = [10, 13, 17, 22, 29, 39, 52, 70];
 const LONGEST = 1.35;
 /** Pixels by which a wrong pitch may miss a picture's last line. */
 const MISSED = 1.5;
 /** So many times as many edges lie on the lattice as anywhere, on each axis and on both together. */
 const CLEAR = 2.5;
 const CLEAR_BOTH = 7;
-/** All of a lattice's lines meet about as many edges, but for this share. */
-const ALIKE = 0.7;
+/** Within a figure of few beads a lattice's lines meet as many edges as each other, but for so much; some fifths are bold. */
+const ALIKE = { 2: 0.4, 3: 0.4, 5: 0.15 };
+/** Where lines between a lattice's own are so nearly as clear, its pitch is a multiple. */
+const BETWEEN = 0.7;
 
 /** The axes of a chart without lines by the edges of its beads alone, whose cells are square; null when they aren't clear. */
 export function findByBeads(image: PixelImage): PerAxis<AxisLattice> | null {
@@ -22,8 +24,9 @@ export function findByBeads(image: PixelImage): PerAxis<AxisLattice> | null {
     const { X, Y } = edgesOf(image, pitch);
     const [x, y] = [combOn(X, pitch), combOn(Y, pitch)];
     const isClear = Math.min(x.clearness, y.clearness) >= CLEAR && x.clearness + y.clearness >= CLEAR_BOTH;
-    if (isClear && isWhole(X, pitch, x.phase) && isWhole(Y, pitch, y.phase))
-      return { X: [pitch, x.phase], Y: [pitch, y.phase] };
+    const found: PerAxis<AxisLattice> = { X: [pitch, x.phase], Y: [pitch, y.phase] };
+    const isMultiple = hasLinesBetween(X, found.X) && hasLinesBetween(Y, found.Y);
+    if (isClear && !isMultiple && isWhole(X, found.X) && isWhole(Y, found.Y)) return found;
   }
   return null;
 }
@@ -55,11 +58,17 @@ function combOn(edges: Float32Array, pitch: number): { phase: number; clearness:
   return { phase, clearness: (sums[phase] * pitch) / (edges.length * mean(edges) || 1) };
 }
 
-/** Whether all of a lattice's lines are such: with a half, a third or two thirds of the pitch, some lie within beads. */
-const isWhole = (edges: Float32Array, pitch: number, phase: number): boolean =>
-  [2, 3].every((every) => {
-    const sums = new Float64Array(every);
-    for (let line = 0; phase + line * pitch < edges.length; line++)
-      sums[line % every] += edges[Math.round(phase + line * pitch)] ?? 0;
-    return Math.min(...sums) >= ALIKE * Math.max(...sums);
-  });
+/** Whether all of a lattice's lines are such: with a half, a third or two fifths of the pitch, some lie within beads. */
+const isWhole = (edges: Float32Array, lattice: AxisLattice): boolean =>
+  ([2, 3, 5] as const).every((every) => alikeness(edges, lattice, every) >= ALIKE[every]);
+
+const hasLinesBetween = (edges: Float32Array, [pitch, phase]: AxisLattice): boolean =>
+  [2, 3, 5].some((parts) => alikeness(edges, [pitch / parts, phase % (pitch / parts)], parts) >= BETWEEN);
+
+/** Of the lines that come again after so many others, how clear the faintest are beside the clearest. */
+function alikeness(edges: Float32Array, [pitch, phase]: AxisLattice, every: number): number {
+  const sums = new Float64Array(every);
+  for (let line = 0; phase + line * pitch < edges.length; line++)
+    sums[line % every] += edges[Math.round(phase + line * pitch)] ?? 0;
+  return Math.min(...sums) / Math.max(...sums);
+}
