@@ -48,13 +48,13 @@ export class BoardPainter {
     const withTick = guide.scale >= TICKS_FROM;
     context.setTransform(1, 0, 0, 1, 0, 0);
     if (withTick) this.ticks.prepare('', side, new Set(['tick']), paintTick);
-    context.fillStyle = `rgba(${DONE},0.55)`;
     for (let y = visible.y0; y < visible.y1; y++) {
       for (let x = visible.x0; x < visible.x1; x++) {
         if (!marked(x, y)) continue;
         const from = x;
         while (x + 1 < visible.x1 && marked(x + 1, y)) x++;
         const [sx, sy] = [left(guide.firstColumn + from), top(guide.firstRow + y)];
+        context.fillStyle = `rgba(${DONE},0.55)`;
         context.fillRect(sx, sy, left(guide.firstColumn + x + 1) - sx, top(guide.firstRow + y + 1) - sy);
         for (let at = from; withTick && at <= x; at++) {
           this.ticks.draw(context, 'tick', left(guide.firstColumn + at), sy);

@@ -11,14 +11,14 @@ export function drawingCanvas(width: number, height: number): Context {
 
 /**
  * Small square pictures that are drawn very often: each is painted once into a shared sheet.
- * All that a frame needs is painted before its first is drawn, because browsers copy a sheet that changes in between.
+ * All that a frame needs is painted before its first is drawn, because the sheet is copied each time that it has changed.
  */
 export class SpriteSheet {
   private style = '';
   private side = 1;
   private slots = new Map<string, number>();
   private columns = 1;
-  private sheet: Context | null = null;
+  private pattern: CanvasPattern | null = null;
 
   /** `style` names everything but the key that decides how a sprite looks. */
   prepare(
@@ -34,22 +34,29 @@ export class SpriteSheet {
     this.side = side;
     this.slots = new Map([...all].map((key, slot) => [key, slot]));
     this.columns = Math.ceil(Math.sqrt(all.size)) || 1;
-    this.sheet = drawingCanvas(this.columns * side, Math.ceil(all.size / this.columns) * side || 1);
+    const sheet = drawingCanvas(this.columns * side, Math.ceil(all.size / this.columns) * side || 1);
     for (const [key, slot] of this.slots) {
-      this.sheet.save();
-      this.sheet.translate((slot % this.columns) * side, Math.floor(slot / this.columns) * side);
-      paint(this.sheet, key, side);
-      this.sheet.restore();
+      sheet.save();
+      sheet.translate((slot % this.columns) * side, Math.floor(slot / this.columns) * side);
+      paint(sheet, key, side);
+      sheet.restore();
     }
+    this.pattern = sheet.createPattern(sheet.canvas, 'repeat');
   }
 
-  /** Draws at whole pixels, or the sprite would blur. */
+  /**
+   * Draws at whole pixels of the target, or the sprite would blur. It is filled with the sheet as a pattern: Safari takes
+   * seconds to draw a canvas thousands of times.
+   */
   draw(target: Context, key: string, x: number, y: number): void {
     const slot = this.slots.get(key);
-    if (slot === undefined || !this.sheet) return;
+    if (slot === undefined || !this.pattern) return;
     const { side, columns } = this;
     const [left, top] = [(slot % columns) * side, Math.floor(slot / columns) * side];
-    target.drawImage(this.sheet.canvas, left, top, side, side, x, y, side, side);
+    target.fillStyle = this.pattern;
+    target.setTransform(1, 0, 0, 1, x - left, y - top);
+    target.fillRect(left, top, side, side);
+    target.setTransform(1, 0, 0, 1, 0, 0);
   }
 }
 

@@ -31,5 +31,8 @@ export function drawSmallCells(
   const single = { ...pattern, cols: 1, rows: 1, cellSize, pixelColors: [[bead]] };
   drawBeads(tile, single, { highlight, showGrid: false, areRound: side >= SMALLEST_BEAD });
   const context = canvas.getContext('2d');
-  for (const [x, y] of cells) context?.drawImage(tile.canvas, x * cellSize, y * cellSize);
+  if (!context) return;
+  // To draw the tile itself on each of thousands of cells takes Safari seconds.
+  context.fillStyle = context.createPattern(tile.canvas, 'repeat') ?? '';
+  for (const [x, y] of cells) context.fillRect(x * cellSize, y * cellSize, cellSize, cellSize);
 }
