@@ -42,6 +42,23 @@ test('who asks while a picture is being copied gets one of their own', async () 
   expect(first).not.toHaveBeenCalled();
 });
 
+test('a picture that arrives late does not follow the user to another page', async () => {
+  const album = app.AlbumBridge as NonNullable<typeof app.AlbumBridge>;
+  const copying = vi
+    .spyOn(album, 'cacheImage')
+    .mockClear()
+    .mockImplementationOnce(() => {});
+  const press = (selector: string) => (app.document.querySelector(selector) as HTMLElement).click();
+  press('#photoUploadPanel');
+  press('#phChooseBtn');
+  await choose('[alt="cat.jpg"]');
+  const [uri, copied] = await eventually(() => copying.mock.lastCall ?? expect.fail());
+  press('#photoPageBack');
+  (app[copied] as (uri: string) => void)(uri);
+  await new Promise((resolve) => setTimeout(resolve, 1000)); // it would have come up by then
+  expect(app.document.body.className).not.toContain('has-canvas');
+});
+
 test.each([
   ['cancelled', {}, 'button', null],
   ['refused', { albumPermission: false }, null, '未获得相册权限\n请在系统设置中允许访问「照片与视频」后重试'],

@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { isEditing } from './body-state.ts';
 import { SECOND_TAP_MS } from './dom.ts';
 import { answerNative, askShell, askShellForText } from './native.ts';
 import { readLocalFile } from './picture.ts';
@@ -53,13 +54,19 @@ async function openAlbumPicker(onPicked: OnPicked): Promise<void> {
   else failPicking(UNREADABLE);
 }
 
+/** The pages that are open, and whether a picture is being edited. */
+const whereabouts = (): string =>
+  [isEditing(), ...Array.from(document.querySelectorAll('main.active'), ({ id }) => id)].join();
+
 /**
  * Picks a picture from the phone's album as a file, with its address for requests that the native shell makes itself.
- * Null when none was picked or it can't be read.
+ * Null when none was picked, when it can't be read, or when it took so long that the user has gone to another page.
  */
 export function albumPickAsFile(onFile: (file: File | null, uri: string | null) => void): void {
+  const place = whereabouts();
   window.openAlbumPicker?.(async (uri) => {
     const file = uri ? await uriToFile(uri) : null;
+    if (whereabouts() !== place) return onFile(null, null);
     if (uri && !file) alert('图片读取失败，请重试');
     onFile(file, file && uri);
   });
