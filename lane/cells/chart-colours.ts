@@ -17,10 +17,12 @@ import { bestClass } from './model.ts';
 const PRINT = 0.8;
 /** Colour alone never weighs more than this against print. */
 const MAX_OBJECTION = 8;
+/** Small print on a photograph is misread alike in all cells of a bead: where a key shows their colours, it may hardly count. */
+const HARDLY_READABLE = 0.2;
 /** How far colours may lie from what is expected, in levels: at first, and at least. */
 const FIRST_SPREAD = 60;
 const MIN_SPREAD = 7;
-/** The same at first where no camera came between. */
+/** The same at first where no camera came between, or the chart's key was seen in the same light. */
 const DRAWN_SPREAD = 20;
 const MAX_SHIFT = 12;
 const ROUNDS = 8;
@@ -33,6 +35,9 @@ const COUNTED_FROM = 1;
 const MISREAD = 6;
 /** They make a bead at most so much likelier or less likely than its share does. */
 const MOST_COUNTED = 10;
+/** Where a key's quantities account for most cells, and for so many more when colours tell them, print was misread. */
+const MOST = 0.5;
+const MORE = 0.1;
 
 /** Cells that look alike. */
 export interface Party {
@@ -55,7 +60,12 @@ export interface Chart {
   beads: readonly Bead[];
   cast: Cast;
   spread: number;
+  /** How much print counts against colours; 1 where it can be read. */
+  print: number;
 }
+
+/** What learning a chart's colours begins with. */
+type Start = Omit<Chart, 'beads'>;
 
 /** What is known of a chart before its cells are looked at. */
 export interface Expected {
@@ -64,20 +74,37 @@ export interface Expected {
   casts: readonly Cast[];
   /** How far they may lie from that, in levels. */
   spread?: number;
+  /** The first cast is what the chart's own key shows. */
+  isKeySeen?: true;
 }
 
 /** Learns which beads the parties hold and how those look, by the expected cast that is the most probable one. */
 export function learnChart(parties: readonly Party[], expected: Expected): Chart {
-  const charts = expected.casts.map((cast) => learnColours(parties, expected, cast));
-  const fits = charts.map((chart, i) => (charts.length > 1 ? fitOf(chart, parties, expected.casts[i]) : 0));
-  const { beads: learnt, ...chart } = charts[fits.indexOf(Math.max(...fits))];
+  const { beads, casts, spread = FIRST_SPREAD, isKeySeen } = expected;
+  const charts = casts.map((cast) => learnColours(parties, beads, { cast, spread, print: 1 }));
+  const fits = charts.map((chart, i) => (charts.length > 1 ? fitOf(chart, parties, casts[i]) : 0));
+  const likeliest = charts[fits.indexOf(Math.max(...fits))];
+  const byKey = isKeySeen ? learnByKey(parties, expected, likeliest) : null;
+  const { beads: learnt, ...chart } = byKey ?? likeliest;
   // What was expected of a bead has gone into its share.
   return { ...chart, beads: learnt.map((bead) => ({ ...bead, chance: 0 })) };
 }
 
+/** The chart that a key's colours tell nearly by themselves, if that comes much nearer to the printed quantities. */
+function learnByKey(parties: readonly Party[], { beads, casts }: Expected, byPrint: Chart): Chart | null {
+  const total = sizeOf(parties);
+  const enough = Math.max(MOST * total, countedCells(byPrint, parties) + MORE * total);
+  if (enough >= total) return null;
+  const start = { cast: casts[0], spread: DRAWN_SPREAD, print: HARDLY_READABLE };
+  const chart = learnColours(parties, beads, start);
+  return countedCells(chart, parties) > enough ? chart : null;
+}
+
+const sizeOf = (parties: readonly Party[]): number => parties.reduce((sum, { size }) => sum + size, 0);
+
 /** What the cells of a saved picture tell, if they have the palette's colours; null if they don't. */
 export function learnDrawnChart(parties: readonly Party[], beads: readonly PossibleBead[]): Chart | null {
-  const chart = learnColours(parties, { beads, spread: DRAWN_SPREAD }, UNCHANGED_CAST);
+  const chart = learnColours(parties, beads, { cast: UNCHANGED_CAST, spread: DRAWN_SPREAD, print: 1 });
   return chart.spread <= MIN_SPREAD ? chart : null;
 }
 
@@ -94,18 +121,21 @@ function fitOf(chart: Chart, parties: readonly Party[], expected: Cast): number 
   }, 0);
 }
 
+/** How many of the cells the printed quantities account for. */
+function countedCells(chart: Chart, parties: readonly Party[]): number {
+  const counts = chart.beads.map(() => 0);
+  for (const party of parties) {
+    const scores = weigh(party, chart);
+    counts[bestClass(scores, 0, scores.length)] += party.size;
+  }
+  return chart.beads.reduce((sum, { quantity }, i) => sum + Math.min(counts[i], quantity ?? 0), 0);
+}
+
 /** Learns by turns which beads the parties hold and how those look, beginning with what is printed on them. */
-function learnColours(
-  parties: readonly Party[],
-  { beads: possible, spread: atFirst = FIRST_SPREAD }: Omit<Expected, 'casts'>,
-  expected: Cast,
-): Chart {
-  const total = parties.reduce((sum, { size }) => sum + size, 0);
-  let chart: Chart = {
-    beads: possible.map((bead) => ({ ...bead, shift: NO_SHIFT, share: 1 / possible.length })),
-    cast: expected,
-    spread: atFirst,
-  };
+function learnColours(parties: readonly Party[], possible: readonly PossibleBead[], start: Start): Chart {
+  const total = sizeOf(parties);
+  const unknown = possible.map((bead) => ({ ...bead, shift: NO_SHIFT, share: 1 / possible.length }));
+  let chart: Chart = { ...start, beads: unknown };
   for (let round = 0; round < ROUNDS; round++) {
     const beads = chart.beads.map((bead) => ({ ...bead, share: 0 }));
     const matchesOf = beads.map((): Match[] => []);
@@ -120,12 +150,12 @@ function learnColours(
       for (const [i, bead] of beads.entries()) bead.share = countedShare(bead, chart.beads[i].share, total);
     }
     const matches = matchesOf.flat();
-    const cast = fitCast(matches, chart.cast, chart.spread, expected);
+    const cast = fitCast(matches, chart.cast, chart.spread, start.cast);
     const spread = Math.max(MIN_SPREAD, Math.min(chart.spread, spreadOf(matches, cast) ?? chart.spread));
     for (const [i, bead] of beads.entries()) bead.shift = shiftOf(matchesOf[i], cast, spread);
     const common = beads.filter(({ share }) => share * total > RARE);
     // A cell or two that could hold anything leave none.
-    chart = { beads: common.length ? common : beads, cast, spread };
+    chart = { ...chart, beads: common.length ? common : beads, cast, spread };
   }
   return chart;
 }
@@ -154,8 +184,8 @@ function shiftOf(matches: readonly Match[], cast: Cast, spread: number): Rgb {
 /** How probable each of the chart's beads is by print, colour and frequency, as a logarithm. */
 export function weigh(
   { letters, numbers, seen }: Party,
-  { beads, cast, spread }: Chart,
-  print = 1,
+  { beads, cast, spread, print: usual }: Chart,
+  print = usual,
 ): Float64Array {
   const scores = new Float64Array(beads.length);
   for (const [i, { letter, number, colour, shift, share, chance }] of beads.entries()) {
@@ -167,7 +197,7 @@ export function weigh(
 }
 
 function chancesOf(party: Party, chart: Chart): Float64Array {
-  const chances = weigh(party, chart, PRINT);
+  const chances = weigh(party, chart, PRINT * chart.print);
   const top = chances[bestClass(chances, 0, chances.length)];
   let total = 0;
   for (const [i, score] of chances.entries()) {

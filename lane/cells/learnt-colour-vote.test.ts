@@ -131,14 +131,24 @@ test('a cell without readable print is a bead where a chart has hardly any empty
   expect(await read(200)).toBeNull();
 });
 
+const KEY = ['H7', 'A5', 'B8', 'C8', 'F19'];
+const ALL_ALIKE = { H7: 'C8', A5: 'C8', B8: 'C8', F19: 'C8' };
+
 test.each([
-  ['a key names beads whose codes can hardly be read', ['H7', 'A5', 'B8', 'C8', 'F19'], 4, 'F19'],
-  ['codes that can be read stay, also where most of a key was missed', ['H2', 'F19'], 9, 'F25'],
-])('%s', async (_, named, margin, last) => {
+  ['a key names beads whose codes can hardly be read', KEY, { F19: 'F25' }, 4, 'F19'],
+  [
+    'codes that can be read stay, also where most of a key was missed',
+    ['H2', 'F19'],
+    { F19: 'F25' },
+    9,
+    'F25',
+  ],
+  ['a key’s colours and quantities tell beads whose codes all look alike', KEY, ALL_ALIKE, 4, 'F19'],
+])('%s', async (_, named, misread: Record<string, string>, margin, last) => {
   const beads: Record<string, Rgb> = { ...CLEAR, F19 };
   const shown = Object.keys(beads).flatMap((code) => Array<string>(8).fill(code));
   const cells = shown.map((code, i) => inkedCell(i, beads[code]));
-  const model = readingModel((i) => ({ code: shown[i].replace('F19', 'F25'), margin }));
+  const model = readingModel((i) => ({ code: misread[shown[i]] ?? shown[i], margin }));
   const read = await recognizeCells(testContext(), cells, { cell: model }, { isPhoto: true });
   const { codes, logits, colours: medians, asPrinted } = read;
   if (!asPrinted) throw new Error('Photographs keep what was printed.');

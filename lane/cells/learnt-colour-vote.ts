@@ -53,7 +53,11 @@ export function voteByLearntColours(cellRead: ColourRead, isPhoto: boolean): Exp
 }
 
 /** Codes in a chart's key are in the same light as its cells. */
-export const expectedBy = (key: PrintedKey): Expected => ({ beads: beadsInKey(key), casts: KEY_CASTS });
+export const expectedBy = (key: PrintedKey): Expected => ({
+  beads: beadsInKey(key),
+  casts: KEY_CASTS,
+  isKeySeen: true,
+});
 
 /** What the model saw of each cell, and what it said of it before any vote. */
 export interface AsPrinted extends CellLogits {

@@ -1,10 +1,11 @@
+import type { Rgb } from '../../colour/lab.ts';
 import type { ModelSession } from '../../core/sessions.ts';
 import type { GridGeometry } from '../../geometry/lattice.ts';
 import { boxSize, type PixelBox } from '../../image/pixel-box.ts';
 import { downscaleRGBArea } from '../../image/resample.ts';
 import type { PixelImage } from '../../image/types.ts';
 import { isDarkPage, swapLightness, withLightnessSwapped } from '../paper/light-page.ts';
-import { grainOf } from '../paper/paper.ts';
+import { grainOf, lightAround } from '../paper/paper.ts';
 import { onWhitePaper } from '../paper/white-paper.ts';
 import { type Block, findBlocks } from './blocks.ts';
 import { codeOfColour, hasColourOf } from './code-by-colour.ts';
@@ -29,6 +30,8 @@ const POSSIBLE = 0.1;
 /** All print on a chart's page that may be its key's, as read by itself. */
 export interface KeyPrint {
   page: PixelImage;
+  /** Blocks are in the colours that they would have on white paper; this makes those of the grid's light of them. */
+  light: Rgb;
   grid: PixelBox;
   blocks: readonly Block[];
   wordings: readonly Wording[];
@@ -44,12 +47,19 @@ export async function readPrint(
   const grid = gridBox(picture, loc);
   const isDark = isDarkPage(picture, grid);
   const isWanted = ({ y0, y1 }: PixelBox) => !rows || (y1 >= rows.y0 && y0 < rows.y1);
-  const page = onWhitePaper(isDark ? withLightnessSwapped(picture) : picture, grid);
+  const lit = isDark ? withLightnessSwapped(picture) : picture;
+  const page = onWhitePaper(lit, grid);
   const print = isDark ? inOwnColours(findPrint(page, grid)) : findPrint(page, grid);
   const blocks = print.blocks.filter(isWanted);
   const lines = print.lines.filter((line) => isWanted(line) && !isRulerNumber(line, loc, blocks));
   lines.sort((a, b) => boxSize(b).h - boxSize(a).h);
-  return { page, grid, blocks, wordings: await readAll(model, page, lines.slice(0, MOST_LINES)) };
+  return {
+    page,
+    light: lightAround(lit, grid),
+    grid,
+    blocks,
+    wordings: await readAll(model, page, lines.slice(0, MOST_LINES)),
+  };
 }
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isFlat, measurePaper } from './paper.ts';
+import { isFlat, lightAround, measurePaper } from './paper.ts';
 
 const [w, h] = [300, 300];
 const grid = { x0: 100, x1: 199, y0: 100, y1: 199 };
@@ -20,4 +20,12 @@ test.each([
 ])('%s', (_, light, flat) => {
   const paper = measurePaper(page(light), grid);
   expect(paper && isFlat(paper)).toBe(flat);
+});
+
+test('paper beside a grid tells what light leaves of white in its middle', () => {
+  const [red] = lightAround(
+    page((x, y) => 240 - x / 6 + ((x * y) % 3)),
+    grid,
+  );
+  expect(red).toBeCloseTo((240 - 150 / 6) / 255, 1);
 });

@@ -16,6 +16,12 @@ type Slope = readonly [number, number, number];
 /** The paper's colour, which light from one side makes change over the page. */
 export type Paper = readonly [Slope, Slope, Slope];
 
+const WHITE_PAPER: Paper = [
+  [255, 0, 0],
+  [255, 0, 0],
+  [255, 0, 0],
+];
+
 /** The paper around a grid; null where it is white all over, as in most screenshots, or where there is none. */
 export const measurePaper = onceAPage(paperAround);
 
@@ -31,6 +37,14 @@ function paperAround(image: PixelImage, grid: PixelBox): Paper | null {
   if (ground.isDrawn || isEven(image, grid, ground.colour)) return red + green + blue >= WHITE ? null : paper;
   for (let pass = 0; pass < 4; pass++) paper = fitPaper(image, grid, paper) ?? paper;
   return paper;
+}
+
+/** What light leaves of white paper around the middle of a grid, as a share of each channel. */
+export function lightAround(image: PixelImage, grid: PixelBox): Rgb {
+  const [x, y] = [(grid.x0 + grid.x1) / 2, (grid.y0 + grid.y1) / 2];
+  const share = ([level, across, down]: Slope) => (level + across * x + down * y) / 255;
+  const [red, green, blue] = measurePaper(image, grid) ?? WHITE_PAPER;
+  return [share(red), share(green), share(blue)];
 }
 
 /** Whether a page is as bright everywhere: no lamp shines on a screenshot. */
