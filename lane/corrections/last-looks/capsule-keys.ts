@@ -1,4 +1,3 @@
-import type { CellCodes } from '../../cells/cell-codes.ts';
 import { codeKey, normCode } from '../../colour/codes.ts';
 import { gateDistance } from '../../colour/gate-distance.ts';
 import type { Rgb } from '../../colour/lab.ts';
@@ -7,6 +6,7 @@ import type { EngineContext } from '../../core/context.ts';
 import type { LegendState } from '../../legend/legend.ts';
 import type { ScannedItem } from '../../legend/scan/scan.ts';
 import { upperMedian } from '../../math/numeric.ts';
+import type { ReadCells } from '../redecode.ts';
 
 /** One row of so many chips; further ones are another kind of legend. */
 const ROW = { fewest: 8, most: 40, spread: 2 };
@@ -20,8 +20,7 @@ const COLOURFUL = 15;
 /** Adds codes of a row of small chips that were read nearly surely, when the grid has cells of the chip's colour. */
 export function addCapsuleKeys(
   { setting }: EngineContext,
-  codes: CellCodes,
-  colours: readonly Rgb[],
+  { codes, colours }: Pick<ReadCells, 'codes' | 'colours'>,
   legend: LegendState,
 ): void {
   const { declared, scan, unverified } = legend;

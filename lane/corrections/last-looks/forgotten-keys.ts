@@ -4,7 +4,11 @@ import type { EngineContext } from '../../core/context.ts';
 import { dropKey, type LegendState } from '../../legend/legend.ts';
 
 /** Takes codes out of the key that nothing but a cell or none speaks for, where the key itself was read well. */
-export function dropUnattested({ setting }: EngineContext, codes: CellCodes, legend: LegendState): void {
+export function dropUnattested(
+  { setting }: EngineContext,
+  { codes }: { codes: CellCodes },
+  legend: LegendState,
+): void {
   const { declared, read, blockOf, printed, trust } = legend;
   if (!setting('LEG_ZOMBIE') || !declared || !read || (trust ?? 0) < setting('LEG_ZOMBIE_SUP')) return;
   const counts = countCells(codes);

@@ -98,7 +98,7 @@ test('once a misread code is found, one that starves takes beads of its colour, 
 test('a key that was read well has no codes that a single cell brought', () => {
   const { codes } = readLots([...lots, lot('H5', 1), lot('M5', 2)]);
   const legend = legendOf(OWN, { H5: 1, M5: 2 });
-  dropUnattested(ctx, codes, legend);
+  dropUnattested(ctx, { codes }, legend);
   expect(legend.declared).toEqual({ ...OWN, M5: 2 });
   expect(countCells(codes).has('H5')).toBe(false);
 });

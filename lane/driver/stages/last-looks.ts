@@ -11,22 +11,36 @@ import { purifyKey } from '../../corrections/last-looks/key-purity.ts';
 import { readSmallCells } from '../../corrections/last-looks/second-opinion.ts';
 import { emptyStrokes } from '../../corrections/last-looks/strokes.ts';
 import { mendWatermarked } from '../../corrections/last-looks/watermark-pocket.ts';
-import type { RecognitionRun } from '../state.ts';
+import type { LegendState } from '../../legend/legend.ts';
+import type { RecognitionRun, RunGrid } from '../state.ts';
 import { showsPalette } from './correct-by-colour.ts';
 import { welcome } from './welcome.ts';
 import { withoutLegend } from './without-legend.ts';
 
-export function capsuleKeys(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
-  addCapsuleKeys(ctx, grid.codes, grid.colours, legend);
-}
+/** A look at nothing but what was read in the grid and its key. */
+type Look = (ctx: EngineContext, grid: RunGrid, legend: LegendState) => unknown;
+
+const onGrid =
+  (look: Look) =>
+  (ctx: EngineContext, { grid, legend }: RecognitionRun): void =>
+    void look(ctx, grid, legend);
+
+/** The same by colours, which have to be the palette's. */
+const byColour =
+  (look: Look) =>
+  (ctx: EngineContext, run: RecognitionRun): void => {
+    if (showsPalette(run)) look(ctx, run.grid, run.legend);
+  };
+
+export const capsuleKeys = onGrid(addCapsuleKeys);
+export const unattested = onGrid(dropUnattested);
+export const strokes = onGrid((_, grid, legend) => emptyStrokes(grid, legend));
+export const purity = byColour(purifyKey);
+export const gridColour = byColour(judgeByColour);
 
 export function colourReferee(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
   const { logits } = grid;
   if (logits && legend.declared) refereeByColour(ctx, { ...grid, logits }, legend.declared);
-}
-
-export function purity(ctx: EngineContext, run: RecognitionRun): void {
-  if (showsPalette(run)) purifyKey(ctx, run.grid, run.legend);
 }
 
 /** What was misread in a legend or ruler below the pattern may have hidden the gap above it until now. */
@@ -35,18 +49,6 @@ export function secondTrim(ctx: EngineContext, run: RecognitionRun): void {
   const { grid } = run;
   const { codes, rows, trimmed, filled } = withoutLegend(ctx, run, grid);
   if (trimmed) update(grid, { codes, rows, filled: filled ?? grid.filled, trimmed: grid.trimmed + trimmed });
-}
-
-export function unattested(ctx: EngineContext, { grid, legend }: RecognitionRun): void {
-  dropUnattested(ctx, grid.codes, legend);
-}
-
-export function gridColour(ctx: EngineContext, run: RecognitionRun): void {
-  if (showsPalette(run)) judgeByColour(ctx, run.grid, run.legend);
-}
-
-export function strokes(_: EngineContext, { grid, legend }: RecognitionRun): void {
-  emptyStrokes(grid, legend);
 }
 
 export async function smallCells(ctx: EngineContext, { grid, legend }: RecognitionRun): Promise<void> {
