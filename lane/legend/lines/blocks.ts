@@ -33,7 +33,48 @@ const isLegendSized = ({ w, h }: { w: number; h: number }, pageWidth: number): b
 export const findBlocks = onceAPage(blocksAround);
 
 function blocksAround(image: PixelImage, grid: PixelBox): readonly Block[] {
-  const { rgb, w, h } = image;
+  const fields = plainFields(image, grid);
+  // A bold letter is a small field of its own, but not as solid as blocks are.
+  const usual = upperMedian(fields.filter(({ share }) => share >= SOLID).map(({ area }) => area));
+  const blocks = fields.filter(({ area }) => area >= 0.35 * usual).map(({ block }) => grown(image, block));
+  const parts = joinParts(blocks);
+  const whole = aloneOnPaper(image, grid, parts);
+  const all = [...whole, ...parts.filter((part) => !whole.some((block) => shares(part, block) > 0.5))];
+  return cutJoinedBars(all).flatMap((bars, i) =>
+    bars.length === 1
+      ? all[i]
+      : bars.map((bar) => ({ ...bar, colour: commonestColour(image.rgb, pixelsIn(image, bar)) })),
+  );
+}
+
+interface PlainField {
+  block: Block;
+  area: number;
+  /** How much of it is plain. */
+  share: number;
+}
+
+/** Fields of plain pixels as large as a legend's, cut where two colours meet. */
+function plainFields(image: PixelImage, grid: PixelBox): PlainField[] {
+  const { w, h } = image;
+  const mayBeBlock = (field: PixelBox) => !touches(field, grid) && isLegendSized(boxSize(field), w);
+  return inkComponents(plainPixels(image, grid), w, h, false, mayBeBlock).flatMap((field) => {
+    const parts = cutByColour(image, field);
+    return parts.flatMap(({ pts, ...box }) => {
+      const size = boxSize(box);
+      const area = size.w * size.h;
+      const share = pts.length / area;
+      if (!isLegendSized(size, w) || share < 0.3) return [];
+      const colour = medianColour(image, pts);
+      // Lines around white bands hang together with the bars above them.
+      const block = parts.length > 1 ? areaOfColour(image, pts, box, colour) : null;
+      return [{ block: { ...(block ?? box), colour }, area, share }];
+    });
+  });
+}
+
+/** 1 for pixels outside the grid that are no paper and go on in their colour to the right and below. */
+function plainPixels({ rgb, w, h }: PixelImage, grid: PixelBox): Uint8Array {
   const plain = new Uint8Array(w * h);
   for (let y = 0; y < h - 1; y++) {
     const beside = y >= grid.y0 && y <= grid.y1;
@@ -57,31 +98,7 @@ function blocksAround(image: PixelImage, grid: PixelBox): readonly Block[] {
       if (down <= EDGE) plain[y * w + x] = 1;
     }
   }
-  const mayBeBlock = (field: PixelBox) => !touches(field, grid) && isLegendSized(boxSize(field), w);
-  const fields = inkComponents(plain, w, h, false, mayBeBlock).flatMap((field) => {
-    const parts = cutByColour(image, field);
-    return parts.flatMap(({ pts, ...box }) => {
-      const size = boxSize(box);
-      const area = size.w * size.h;
-      const share = pts.length / area;
-      if (!isLegendSized(size, w) || share < 0.3) return [];
-      const colour = medianColour(image, pts);
-      // Lines around white bands hang together with the bars above them.
-      const block = parts.length > 1 ? areaOfColour(image, pts, box, colour) : null;
-      return [{ block: { ...(block ?? box), colour }, area, share }];
-    });
-  });
-  // A bold letter is a small field of its own, but not as solid as blocks are.
-  const usual = upperMedian(fields.filter(({ share }) => share >= SOLID).map(({ area }) => area));
-  const blocks = fields.filter(({ area }) => area >= 0.35 * usual).map(({ block }) => grown(image, block));
-  const parts = joinParts(blocks);
-  const whole = aloneOnPaper(image, grid, parts);
-  const all = [...whole, ...parts.filter((part) => !whole.some((block) => shares(part, block) > 0.5))];
-  return cutJoinedBars(all).flatMap((bars, i) =>
-    bars.length === 1
-      ? all[i]
-      : bars.map((bar) => ({ ...bar, colour: commonestColour(rgb, pixelsIn(image, bar)) })),
-  );
+  return plain;
 }
 
 /** Rulers are printed right at the grid, on cells that look like many pale blocks of one size. */
