@@ -179,47 +179,97 @@ function drawNote(random: Random, ctx: SKRSContext2D, look: Look, x: number, y: 
   ctx.fillText(random.pick(notes), x + random.between(0, 300), y + look.legendText * 0.8);
 }
 
+/** An entry while its texts are written. */
+interface Writing {
+  ctx: SKRSContext2D;
+  look: Look;
+  style: EntryStyle;
+  box: Box;
+  code: string;
+  /** The quantity alone, and with what stands before and behind it. */
+  quantity: string;
+  counted: string;
+  paperInk: string;
+  /** Writes on the entry's line of text unless another one is given, and answers where that began. */
+  write(words: string, left: number, colour?: string, line?: number): number;
+  /** Where words begin that have their middle there. */
+  around(centre: number, words: string): number;
+}
+
 /** Answers where the code's characters stand, as `LegendEntry` has it. */
 function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: CountedBead, box: Box): number[] {
-  const { x, y, w, h } = box;
+  const { y, h } = box;
   const { text } = style;
   drawField(ctx, style, bead, box);
   ctx.font = cssFont(look.face, text);
   ctx.textAlign = 'left';
   const ascent = ctx.measureText('H').actualBoundingBoxAscent;
   const baseline = y + (style.quantity === 'band' ? h - 1.15 * text : h) / 2 + ascent / 2;
-  const code = printedAs(bead.code, look.padded);
   const quantity = String(bead.count);
-  const counted = style.prefix + quantity + style.unit;
   const ink = css(inkOn(bead.colour, { ...look, inkStrength: 1 }));
-  const write = (words: string, left: number, colour = ink, line = baseline) => {
-    ctx.fillStyle = colour;
-    ctx.fillText(words, left, line);
-    return left;
+  const writing: Writing = {
+    ctx,
+    look,
+    style,
+    box,
+    code: printedAs(bead.code, look.padded),
+    quantity,
+    counted: style.prefix + quantity + style.unit,
+    paperInk: css(look.text),
+    write: (words, left, colour = ink, line = baseline) => {
+      ctx.fillStyle = colour;
+      ctx.fillText(words, left, line);
+      return left;
+    },
+    around: (centre, words) => centre - ctx.measureText(words).width / 2,
   };
-  const around = (centre: number, words: string) => centre - ctx.measureText(words).width / 2;
-  const paperInk = css(look.text);
+  const start = writeLine(writing);
+  const glyphs = glyphPlaces(ctx, writing.code, start);
+  writeElsewhere(writing);
+  return glyphs;
+}
 
-  let start: number;
+/** Writes the code, with the quantity where it stands on the same line; answers where the code begins. */
+function writeLine(writing: Writing): number {
+  const { ctx, look, style, box, code, quantity, counted, paperInk, write, around } = writing;
+  const { x, y, w, h } = box;
+  const { text } = style;
   if (style.quantity === 'brackets') {
     const words = `${code}${look.legend === 'chips' ? '' : ' '}(${quantity})`;
-    start = write(words, around(x + w / 2, words));
-  } else if (look.legend === 'list') {
-    start = write(`${code} ${counted}`, x + w + text * 0.5, paperInk);
-  } else if (look.legend === 'table') {
-    start = write(code, x + w + text * 0.5, paperInk);
+    return write(words, around(x + w / 2, words));
+  }
+  if (look.legend === 'list') return write(`${code} ${counted}`, x + w + text * 0.5, paperInk);
+  if (look.legend === 'table') {
     write(counted, x + style.stepX - text - ctx.measureText(counted).width, paperInk);
-  } else if (style.quantity === 'right') {
-    start = write(code, x + h * 0.2);
+    return write(code, x + w + text * 0.5, paperInk);
+  }
+  if (style.quantity === 'right') {
     write(quantity, around(x + (w + 1.5 * h) / 2, quantity));
-  } else if (style.quantity === 'half') {
+    return write(code, x + h * 0.2);
+  }
+  if (style.quantity === 'half') {
     ctx.fillStyle = css(WHITE);
     ctx.fillRect(x + w / 2, y + 1, w / 2 - Math.max(1, style.radius), h - 2);
-    start = write(code, around(x + w / 4, code));
     write(quantity, around(x + w * 0.73, quantity), paperInk);
-  } else start = write(code, around(x + w / 2, code));
-  const glyphs = glyphPlaces(ctx, code, start);
+    return write(code, around(x + w / 4, code));
+  }
+  return write(code, around(x + w / 2, code));
+}
 
+/** Writes the quantity where it stands beside the block, below it or on a band of its own. */
+function writeElsewhere({
+  ctx,
+  look,
+  style,
+  box,
+  quantity,
+  counted,
+  paperInk,
+  write,
+  around,
+}: Writing): void {
+  const { x, y, w, h } = box;
+  const { text } = style;
   if (style.quantity === 'beside' && look.legend === 'spots') {
     write(counted, x + w + text * 0.4, paperInk);
   } else if (style.quantity === 'band') {
@@ -231,7 +281,6 @@ function drawEntry(ctx: SKRSContext2D, look: Look, style: EntryStyle, bead: Coun
     ctx.font = cssFont(look.face, text * 0.85);
     write(counted, around(x + w / 2, counted), paperInk, y + h + text);
   }
-  return glyphs;
 }
 
 function drawField(ctx: SKRSContext2D, style: EntryStyle, { colour }: Bead, { x, y, w, h }: Box): void {
