@@ -124,7 +124,6 @@ class Lattice:
     def vary(self, random):
         """Other margins, a smaller middle, mirrored, on its side, other colours: the same chart many times anew."""
         for axis in (COLUMNS, ROWS):
-            size = self.cells.shape[2 - axis]
             first, last = self.edges[axis]
             # One line outside stays, since a margin of a few pixels already makes one.
             if first > 1 and random.random() < 0.5:
