@@ -62,14 +62,15 @@ function colourSheet(guide: BeadingGuide): TemplateResult {
   const { total, beaded, percent } = colourProgress(guide);
   const row = ({ hex, name, count }: ColorEntry, at: number) => {
     const done = guide.done.has(hex);
+    const isLit = hex === guide.currentHex;
     const press = (edit: () => void) => () => change(edit);
     const tick = () => {
       toggle(guide.done, hex);
       keepTicks();
     };
     return html`
-      <li class="row ${hex === guide.currentHex ? 'on' : ''}">
-        <button class="colour" @click=${press(() => (guide.currentHex = hex))}>
+      <li class="row ${isLit ? 'on' : ''}">
+        <button class="colour" aria-pressed=${isLit} @click=${press(() => (guide.currentHex = hex))}>
           <span class="bead ${done ? 'done' : ''}" style=${beadColour(hex)}></span>
           <b>${name}</b><span class="soft num">${count}</span>
         </button>

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html';
+import { html, nothing, type TemplateResult } from 'lit-html';
 import { assign } from '../shell/assign.ts';
 import { dots, option, switchRow } from '../shell/controls.ts';
 import { blocksOf } from './board-geometry.ts';
@@ -121,8 +121,8 @@ export function markSheet({ mark }: BeadingGuide, { change, close }: SheetAction
     close();
   };
   const current = MARK_MODES.find(([mode]) => mode === mark.mode);
-  const item = (name: string, use: string, press: () => void, on = false) => html`
-    <button class="row ${on ? 'on' : ''}" @click=${press}>
+  const item = (name: string, use: string, press: () => void, on?: boolean) => html`
+    <button class="row ${on ? 'on' : ''}" aria-pressed=${on ?? nothing} @click=${press}>
       <span><b>${name}</b><br><span class="soft">${use}</span></span>
       ${on ? html`<i class="ico ico-check end">✓</i>` : ''}
     </button>`;

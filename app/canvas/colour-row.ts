@@ -21,7 +21,7 @@ export const colourRow = (look: RowLook) => (colour: ColorEntry) => {
   const isOn = hex === editor.highlightedColour;
   return html`
     <li class=${isOn ? 'row on' : 'row'}>
-      <button class="colour" @click=${() => highlight(isOn ? null : hex)}>
+      <button class="colour" aria-pressed=${isOn} @click=${() => highlight(isOn ? null : hex)}>
         <span class="bead" style=${beadColour(hex)}></span>${look.text(colour, isOn)}
       </button>
       <button class=${look.button} @click=${() => mergeColour(hex)}>${look.merge}</button>

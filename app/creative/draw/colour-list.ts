@@ -32,7 +32,12 @@ export const paintButtons = (look: FlatKind, select: (slot: number | null) => vo
   listColours(look).map(({ slot, hex, name }) => {
     const isOn = editor.flats[look].selected === slot;
     return html`
-      <button class=${paintClass(hex, isOn)} style=${`--c:${hex}`} @click=${() => select(isOn ? null : slot)}>
+      <button
+        class=${paintClass(hex, isOn)}
+        style=${`--c:${hex}`}
+        aria-pressed=${isOn}
+        @click=${() => select(isOn ? null : slot)}
+      >
         ${name}
       </button>`;
   });

@@ -78,13 +78,14 @@ const labelOf = ({ name, slot }: SlotColour): string => name || `颜色${slot + 
 
 function row(colour: SlotColour) {
   const isDone = done.has(colour.slot);
+  const isShown = colour.slot === current();
   const toggle = () => {
     if (!done.delete(colour.slot)) done.add(colour.slot);
     renderLegend();
   };
   return html`
-    <li class=${colour.slot === current() ? 'row on' : 'row'}>
-      <button class="colour" @click=${() => select(colour.slot)}>
+    <li class=${isShown ? 'row on' : 'row'}>
+      <button class="colour" aria-pressed=${isShown} @click=${() => select(colour.slot)}>
         <span class=${isDone ? 'bead full done' : 'bead full'} style=${`--c:${colour.hex}`}></span>
         <b>${labelOf(colour)}</b>
       </button>

@@ -34,7 +34,7 @@ function paletteItem(hex: string, slot: number) {
     );
   return html`
     <div class=${isSelected ? 'on' : ''}>
-      <button @click=${() => selectColour('fourcolor', isSelected ? null : slot)}>
+      <button aria-pressed=${isSelected} @click=${() => selectColour('fourcolor', isSelected ? null : slot)}>
         <span class="bead full" style=${`--c:${hex}`}></span>${shortColourLabel(hex)}
       </button>
       <button title="替换颜色" @click=${replace}><i class="ico ico-replace">🔄</i></button>

@@ -26,8 +26,9 @@ export function warehouseRow(store: DepotStore, onChange: () => void): TemplateR
   };
   const chip = ({ id, name, beads }: Warehouse) => {
     const { kinds, onHand } = stockSums(beads);
+    const isActive = id === store.activeWh;
     return html`
-      <button class=${id === store.activeWh ? 'warehouse on' : 'warehouse'} @click=${choose(id)}>
+      <button class=${isActive ? 'warehouse on' : 'warehouse'} aria-pressed=${isActive} @click=${choose(id)}>
         <b>${name}</b><span class="soft">${kinds}色 · 在手${onHand}</span>
       </button>`;
   };

@@ -85,15 +85,20 @@ export function colourRows(): TemplateResult {
     const current = position === page.litIndex;
     const done = isDone(page, hex);
     return html`
-      <button class="row ${current ? 'on' : ''}" @click=${() => selectIndex(current ? -1 : position)}>
+      <button
+        class="row ${current ? 'on' : ''}"
+        aria-pressed=${current}
+        @click=${() => selectIndex(current ? -1 : position)}
+      >
         <span class="bead ${done ? 'done' : ''}" style=${beadColour(hex)}></span>
         <b class=${done ? 'ok' : ''}>${code}${done ? ' ✓' : ''}</b>
         <span class="end num">${count} 颗</span>
       </button>`;
   };
+  const areAllLit = page.litIndex < 0;
   return html`
     <div class="list colours">
-      <button class="row ${page.litIndex < 0 ? 'on' : ''}" @click=${() => selectIndex(-1)}>
+      <button class="row ${areAllLit ? 'on' : ''}" aria-pressed=${areAllLit} @click=${() => selectIndex(-1)}>
         <span class="bead all">全</span><b>全亮</b><span class="end">显示全部色号</span>
       </button>
       ${page.colours.map(row)}

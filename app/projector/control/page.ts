@@ -144,10 +144,13 @@ function connectionBar(): TemplateResult {
 }
 
 function tabBar(): TemplateResult {
-  const tab = (panel: Panel, icon: string, sign: string, name: string, note = '') => html`
-    <button class="tool ${page.activePanel === panel ? 'on' : ''}" @click=${() => onTab(panel)}>
-      <i class="ico ${icon}">${sign}</i>${name}${note && html`<small>${note}</small>`}
-    </button>`;
+  const tab = (panel: Panel, icon: string, sign: string, name: string, note = '') => {
+    const isOn = page.activePanel === panel;
+    return html`
+      <button class="tool ${isOn ? 'on' : ''}" aria-pressed=${isOn} @click=${() => onTab(panel)}>
+        <i class="ico ${icon}">${sign}</i>${name}${note && html`<small>${note}</small>`}
+      </button>`;
+  };
   return html`
     <nav class="tools panels">
       ${tab('brightness', 'ico-light', '☼', '亮度', `亮度 ${page.brightness}`)}

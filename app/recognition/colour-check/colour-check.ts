@@ -72,8 +72,9 @@ const DARK_PRINT_FROM = 140;
 function bucketItem({ key, hex, label, tone }: CheckBucket) {
   const kind = key === BLANK ? 'blank' : key === UNREAD ? 'unread' : 'full';
   const style = kind === 'full' && hex ? `${beadColour(hex)};color:${inkOn(hex, DARK_PRINT_FROM)}` : nothing;
+  const isOn = key === colourCheck.activeKey;
   return html`
-    <button class="bucket ${tone} ${key === colourCheck.activeKey ? 'on' : ''}" @click=${() => selectBucket(key)}>
+    <button class="bucket ${tone} ${isOn ? 'on' : ''}" aria-pressed=${isOn} @click=${() => selectBucket(key)}>
       <span class="bead ${kind}" style=${style}>${key.slice(0, 4)}</span>${label}
     </button>`;
 }

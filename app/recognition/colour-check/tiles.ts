@@ -58,7 +58,7 @@ function tileOf({ id, x, y, hex }: CheckBead): HTMLElement {
 
 /** Shows which beads are selected, and what can be done with them. */
 export function showSelection(): void {
-  for (const [id, tile] of tiles) tile.classList.toggle('sel', colourCheck.selected.has(id));
+  for (const [id, tile] of tiles) showSelected(tile, colourCheck.selected.has(id));
   showCount();
 }
 
@@ -71,7 +71,13 @@ function showCount(): void {
 function select(id: number, on: boolean): void {
   if (on) colourCheck.selected.add(id);
   else colourCheck.selected.delete(id);
-  tiles.get(id)?.classList.toggle('sel', on);
+  const tile = tiles.get(id);
+  if (tile) showSelected(tile, on);
+}
+
+function showSelected(tile: HTMLElement, on: boolean): void {
+  tile.classList.toggle('sel', on);
+  tile.ariaPressed = String(on);
 }
 
 function tileAt({ x, y }: Point): number | null {
