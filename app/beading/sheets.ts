@@ -77,8 +77,8 @@ function colourSheet(guide: BeadingGuide): TemplateResult {
         <button class="tickbox ${done ? 'on' : ''}" aria-pressed=${done} @click=${press(tick)}>
           <span>${done ? '✓' : '勾'}</span>
         </button>
-        <button aria-label="上移" @click=${press(() => moveColour(guide, at, -1))}><i class="ico ico-up">↑</i></button>
-        <button aria-label="下移" @click=${press(() => moveColour(guide, at, 1))}><i class="ico ico-down">↓</i></button>
+        <button class="press" aria-label="上移" @click=${press(() => moveColour(guide, at, -1))}><i class="ico ico-up">↑</i></button>
+        <button class="press" aria-label="下移" @click=${press(() => moveColour(guide, at, 1))}><i class="ico ico-down">↓</i></button>
       </li>`;
   };
   return html`

@@ -22,7 +22,7 @@ export const drawingCard = (
       <b>${title || '图纸'}</b>
       ${details}
     </button>
-    <button class="remove" aria-label="删除" @click=${onceAtATime(() => deleteDrawing(name))}>
+    <button class="press remove" aria-label="删除" @click=${onceAtATime(() => deleteDrawing(name))}>
       <i class="ico ico-close">${deleteSign}</i>
     </button>
   </div>`;

@@ -7,7 +7,7 @@ import { byId, onPress } from '../shell/dom.ts';
 const row = colourRow({
   text: ({ name, hex, count }) => html`
     <b>${name}</b><span class="soft num">${hex.toUpperCase()}</span><span class="soft num end">${count} 粒</span>`,
-  button: 'act',
+  button: 'press act',
   merge: html`<i class="ico ico-merge" title="合并至最近色">🔀</i>`,
   replace: html`<i class="ico ico-replace" title="替换为指定颜色">🔄</i>`,
 });

@@ -111,7 +111,7 @@ const swatch = ({ hex, isLow }: StockItem) => html`
   <span class="swatch"><span class="bead" style=${beadColour(hex)}></span>${isLow ? html`<i class="low">低</i>` : ''}</span>`;
 
 const menuButton = (item: StockItem) => html`
-  <button class="more" aria-label="${item.code} 更多" @click=${() => openBeadMenu(item, refreshDepot)}>
+  <button class="press more" aria-label="${item.code} 更多" @click=${() => openBeadMenu(item, refreshDepot)}>
     <i class="ico ico-more">⋯</i>
   </button>`;
 
