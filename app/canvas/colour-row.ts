@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html';
 import type { ColorEntry } from '../pattern/types.ts';
-import { beadColour } from '../shell/dom.ts';
+import { beadColour, onceAtATime } from '../shell/dom.ts';
 import { showRecolouring } from './canvas.ts';
 import { openColourPicker } from './colour-picker.ts';
 import { mergeColour } from './recolour.ts';
@@ -24,7 +24,7 @@ export const colourRow = (look: RowLook) => (colour: ColorEntry) => {
       <button class="colour" aria-pressed=${isOn} @click=${() => highlight(isOn ? null : hex)}>
         <span class="bead" style=${beadColour(hex)}></span>${look.text(colour, isOn)}
       </button>
-      <button class=${look.button} @click=${() => mergeColour(hex)}>${look.merge}</button>
+      <button class=${look.button} @click=${onceAtATime(() => mergeColour(hex))}>${look.merge}</button>
       <button class=${look.button} @click=${() => openColourPicker(hex)}>${look.replace}</button>
     </li>`;
 };

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import { chooseFile, drag, drawnPicture, eventually, inPage, openApp } from '../shell/testing.ts';
 
 const app = await openApp('tools');
-const { find, press, openPhoto } = inPage(app);
+const { find, press, load, openPhoto } = inPage(app);
 /** Bead codes with their counts, as the list shows them. */
 const colours = () =>
   [...app.document.querySelectorAll('#colorList .colour')].map(
@@ -43,14 +43,12 @@ test('a finger paints without gaps in the colour it picked up, and undo takes ba
   expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']);
 });
 
-/** A button in the row of a bead code. */
-function pressIn(code: string, button: string): void {
+/** A part of the row of a bead code. */
+function inRow(code: string, part: string): HTMLElement | null | undefined {
   const rows = [...app.document.querySelectorAll('#colorList .row')];
-  rows
-    .find((row) => row.textContent?.includes(code))
-    ?.querySelector<HTMLElement>(button)
-    ?.click();
+  return rows.find((row) => row.textContent?.includes(code))?.querySelector<HTMLElement>(part);
 }
+const pressIn = (code: string, button: string) => inRow(code, button)?.click();
 
 test('a colour is replaced or merged away, and its highlight goes with it', () => {
   pressIn('H7', '.colour');
@@ -73,12 +71,15 @@ test('a colour is replaced or merged away, and its highlight goes with it', () =
 });
 
 test('fifty changes can be undone, also over a conversion, and none of them in the next picture', async () => {
-  for (const code of ['B2', 'A14', ...Array(49).fill('T1')]) pressIn(code, '[title=合并至最近色]');
+  // Fingers are slower: the list takes two quick presses for one.
+  const { mergeColour } = await load<typeof import('../canvas/recolour.ts')>('/app/canvas/recolour.ts');
+  const merge = (code: string) => mergeColour(inRow(code, '.soft')?.textContent ?? '');
+  for (const code of ['B2', 'A14', ...Array(49).fill('T1')]) merge(code);
   expect(colours()).toEqual(['T1 256']);
   for (let step = 0; step < 60; step++) press('#retainBtn');
   expect(colours()).toEqual(['T1 192', 'A14 64']);
 
-  pressIn('A14', '[title=合并至最近色]');
+  merge('A14');
   find('#sizeSelect').dispatchEvent(new Event('change'));
   await eventually(() => expect(colours()).toEqual(['T1 128', 'H7 64', 'A14 64']));
   press('#retainBtn');

@@ -126,8 +126,10 @@ test('the page opens again as it was left, with changes kept as one draft', asyn
   const post = { method: 'POST', body: '[]' };
   await fetch('/api/phone/photo/settings', { method: 'PATCH', body: '{"failing": []}' });
   const before = await drawings();
-  press('#phColorList .btn'); // merges a colour
+  const colours = rows().length;
+  for (const _ of 'two taps') press('#phColorList .btn'); // merge a colour
   const merged = rows();
+  expect(merged).toHaveLength(colours - 1);
   press('#photoPageBack');
   expect(app.document.body.className).not.toContain('has-canvas');
   expect(await drawings()).toBe(before + 1);
