@@ -89,16 +89,19 @@ function fillBeads(
 ): void {
   const { cell, left, top } = board;
   const outer = outerScale / 100;
+  if (!board.warped && (seamless || square)) {
+    const bead = wholePixels(cell * outer * (seamless ? 1 : SQUARE_SHARE));
+    const side = wholePixels(bead * share);
+    const gap = Math.floor((cell - bead) / 2) + Math.floor((bead - side) / 2);
+    // One by one: a path of thousands of squares is slow in Safari.
+    for (const [column, row] of cells)
+      context.fillRect(left + column * cell + gap, top + row * cell + gap, side, side);
+    return;
+  }
   context.beginPath();
   if (board.warped) {
     const side = outer * share * (seamless ? 1 : square ? SQUARE_SHARE : ROUND_SHARE);
     for (const [column, row] of cells) traceQuad(context, board, cellQuad(board, column, row, side));
-  } else if (seamless || square) {
-    const bead = wholePixels(cell * outer * (seamless ? 1 : SQUARE_SHARE));
-    const side = wholePixels(bead * share);
-    const gap = Math.floor((cell - bead) / 2) + Math.floor((bead - side) / 2);
-    for (const [column, row] of cells)
-      context.rect(left + column * cell + gap, top + row * cell + gap, side, side);
   } else {
     const radius = Math.max(0.5, cell * 0.42 * outer) * share;
     for (const [column, row] of cells) {
