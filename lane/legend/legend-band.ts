@@ -1,6 +1,6 @@
 import type { EngineContext } from '../core/context.ts';
 import { update } from '../core/update.ts';
-import { takeIn } from '../image/pixel-box.ts';
+import { boxSize, takeIn } from '../image/pixel-box.ts';
 import type { PixelImage } from '../image/types.ts';
 
 /** Rows of a picture that hold a legend, `y1` excluded, and how many blocks they show. */
@@ -104,37 +104,47 @@ function join(one: Part, other: Part): Part {
   return root;
 }
 
+/** What isn't ground in one of a picture's rows, run by run. */
+function runsIn({ rgb, w }: PixelImage, y: number, ground: number): Part[] {
+  const runs: Part[] = [];
+  for (let x = 0; x < w; x++) {
+    const x0 = x;
+    const sums: Part['sums'] = [0, 0, 0];
+    for (let at = (y * w + x) * 3; x < w; x++, at += 3) {
+      if (rgb[at] > ground && rgb[at + 1] > ground && rgb[at + 2] > ground) break;
+      for (let i = 0; i < 3; i++) sums[i] += rgb[at + i];
+    }
+    if (x > x0) runs.push({ joined: null, area: x - x0, x0, x1: x - 1, y0: y, y1: y, sums });
+  }
+  return runs;
+}
+
 /** Row by row, so that a page-sized part costs no more memory than its runs. */
-function findSwatches({ setting }: EngineContext, { rgb, w, h }: PixelImage, ground: number): Swatch[] {
+function findSwatches({ setting }: EngineContext, image: PixelImage, ground: number): Swatch[] {
   const parts: Part[] = [];
   let above: { x0: number; x1: number; part: Part }[] = [];
-  for (let y = 0; y < h; y++) {
+  for (let y = 0; y < image.h; y++) {
     const runs: typeof above = [];
     let first = 0;
-    for (let x = 0; x < w; x++) {
-      const start = x;
-      const sums: Part['sums'] = [0, 0, 0];
-      for (let at = (y * w + x) * 3; x < w; x++, at += 3) {
-        if (rgb[at] > ground && rgb[at + 1] > ground && rgb[at + 2] > ground) break;
-        for (let i = 0; i < 3; i++) sums[i] += rgb[at + i];
-      }
-      if (x === start) continue;
-      let part: Part = { joined: null, area: x - start, x0: start, x1: x - 1, y0: y, y1: y, sums };
-      const own = part;
-      while (first < above.length && above[first].x1 < start) first++;
-      for (let i = first; i < above.length && above[i].x0 < x; i++) part = join(above[i].part, part);
-      if (part === own) parts.push(part);
-      runs.push({ x0: start, x1: x - 1, part });
+    for (const run of runsIn(image, y, ground)) {
+      const { x0, x1 } = run;
+      while (first < above.length && above[first].x1 < x0) first++;
+      let part = run;
+      for (let i = first; i < above.length && above[i].x0 <= x1; i++) part = join(above[i].part, part);
+      if (part === run) parts.push(part);
+      runs.push({ x0, x1, part });
     }
     above = runs;
   }
-  return parts.flatMap(({ joined, area, x0, x1, y0, y1, sums }) => {
-    const width = x1 - x0 + 1;
-    const height = y1 - y0 + 1;
-    const chroma = (Math.max(...sums) - Math.min(...sums)) / area;
-    const isSwatch =
-      area >= 300 && area <= 60000 && area >= 0.55 * width * height && width >= 20 && height >= 12;
-    if (joined || !isSwatch || (setting('LEG_BANDCOLOR') && chroma < setting('LEG_BANDCOLOR_T'))) return [];
-    return [{ centre: (y0 + y1) / 2, height, chroma }];
-  });
+  const leastChroma = setting('LEG_BANDCOLOR') ? setting('LEG_BANDCOLOR_T') : 0;
+  return parts.flatMap((part) => (part.joined ? [] : (swatchOf(part, leastChroma) ?? [])));
+}
+
+/** A part as large and solid as a legend's blocks; null for any other. */
+function swatchOf({ area, y0, y1, sums, ...part }: Part, leastChroma: number): Swatch | null {
+  const { w: width, h: height } = boxSize({ ...part, y0, y1 });
+  const chroma = (Math.max(...sums) - Math.min(...sums)) / area;
+  const isBlock =
+    area >= 300 && area <= 60000 && area >= 0.55 * width * height && width >= 20 && height >= 12;
+  return isBlock && chroma >= leastChroma ? { centre: (y0 + y1) / 2, height, chroma } : null;
 }
