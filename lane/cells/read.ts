@@ -64,7 +64,7 @@ export async function recognizeCells(
   chart: ChartCells = {},
 ): Promise<CellReadResult> {
   const { setting } = ctx;
-  const { isPhoto = false, cropCode } = chart;
+  const { cropCode } = chart;
   const prints = cropCode ? cells.map((_, i) => cropCode(i)) : cells;
   const isSmall = chart.pitch !== undefined && chart.pitch < SMALL_CELL;
   const medians = cells.map(isSmall ? colourBesideCode : cellMedian);
@@ -85,11 +85,7 @@ export async function recognizeCells(
   };
   const watermarkBlanks = await readOnce(ctx, reading, chart);
   await doubt(ctx, reading, models.cellHi, chart);
-  const asPrinted = isPhoto && reading.logits ? { ...copyOf(reading.logits), prints } : null;
-  if (isPhoto || isSmall) {
-    const expected = voteByLearntColours(reading, isPhoto);
-    if (asPrinted && expected) await voteByMeanLooks(model, reading, asPrinted, expected);
-  } else voteByColour(reading);
+  const asPrinted = await agree(reading, chart.isPhoto ?? false, isSmall);
   const edgeCleared = cleanUp(ctx, reading, chart, route);
   return {
     ...route,
@@ -154,6 +150,17 @@ async function doubt(
   if (cropSoft) await emptyNoisy(ctx, reading, reading.model, cropSoft);
   if (largeModel && cropLarge) await reread(ctx, reading, largeModel, cropLarge);
   await veto(ctx, reading);
+}
+
+/** Lets cells of one colour agree on their code. Of a photograph it answers what the model said before. */
+async function agree(reading: Reading, isPhoto: boolean, isSmall: boolean): Promise<AsPrinted | null> {
+  const { model, logits, prints } = reading;
+  const asPrinted = isPhoto && logits ? { ...copyOf(logits), prints } : null;
+  if (isPhoto || isSmall) {
+    const expected = voteByLearntColours(reading, isPhoto);
+    if (asPrinted && expected) await voteByMeanLooks(model, reading, asPrinted, expected);
+  } else voteByColour(reading);
+  return asPrinted;
 }
 
 /** Mends what colours show to be misread, and answers how many cells that emptied at the chart's edge. */
