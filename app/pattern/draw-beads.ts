@@ -41,19 +41,26 @@ function drawRims(context: CanvasRenderingContext2D, pattern: PixelData, highlig
     [...colorMap.keys()].filter((hex) => isBright(hex, PALE_FROM) && (!highlight || hex === highlight)),
   );
   if (!pale.size) return;
-  const radius = ((ROUND.bead - 0.04) / 2) * side;
-  context.beginPath();
+  // As a tile, too: to stroke thousands of circles takes Safari seconds.
+  context.fillStyle = context.createPattern(rimTile(side), 'repeat') ?? '';
   pixelColors.forEach((row, gy) => {
-    row.forEach((bead, gx) => {
-      if (!bead || !pale.has(bead.hex)) return;
-      const [x, y] = [(gx + 0.5) * side, (gy + 0.5) * side];
-      context.moveTo(x + radius, y);
-      context.arc(x, y, radius, 0, 7);
-    });
+    let from = 0;
+    for (let gx = 0; gx <= row.length; gx++) {
+      if (pale.has(row[gx]?.hex ?? '')) continue;
+      if (gx > from) context.fillRect(from * side, gy * side, (gx - from) * side, side);
+      from = gx + 1;
+    }
   });
-  context.lineWidth = 0.04 * side;
-  context.strokeStyle = 'rgba(27,43,36,0.28)';
-  context.stroke();
+}
+
+function rimTile(side: number): HTMLCanvasElement {
+  const tile = readableCanvas(side, side);
+  tile.lineWidth = 0.04 * side;
+  tile.strokeStyle = 'rgba(27,43,36,0.28)';
+  tile.beginPath();
+  tile.arc(side / 2, side / 2, ((ROUND.bead - 0.04) / 2) * side, 0, 7);
+  tile.stroke();
+  return tile.canvas;
 }
 
 function boardTile(side: number): CanvasRenderingContext2D {
