@@ -21,7 +21,27 @@ export async function readingClearness(
   loc: GridGeometry,
 ): Promise<number> {
   const { leads } = await sampleCodes(model, image, loc);
-  return leads.length && leads.reduce((sum, lead) => sum + Math.min(1, lead / UPRIGHT), 0) / leads.length;
+  return clearnessOf(leads);
+}
+
+const clearnessOf = (leads: readonly number[]): number =>
+  leads.length && mean(leads.map((lead) => Math.min(1, lead / UPRIGHT)));
+
+/** By how much clearer the codes in the same cells can be read on one picture than on another. */
+export async function clearerBy(
+  model: ModelSession,
+  image: PixelImage,
+  other: PixelImage,
+  loc: GridGeometry,
+): Promise<number> {
+  const places = new Map<CellPatch, number>();
+  const cells = samplePrinted(loc.cols, loc.rows, (i) => {
+    const cell = cropCode(image, loc, i);
+    places.set(cell, i);
+    return cell;
+  });
+  const same = cells.map((cell) => cropCode(other, loc, places.get(cell) ?? 0));
+  return clearnessOf(await readingLeads(model, cells)) - clearnessOf(await readingLeads(model, same));
 }
 
 /** By how much the codes of a lattice lead on average: where all can be read, it tells which are nearer to their cells' middle. */

@@ -1,5 +1,5 @@
 import { rescueByBeads } from '../../calibration/bead-rescue.ts';
-import { readingClearness } from '../../calibration/code-clearness.ts';
+import { clearerBy } from '../../calibration/code-clearness.ts';
 import { settlePitch } from '../../calibration/printed-pitch.ts';
 import { findReadable } from '../../calibration/readable-pitch.ts';
 import type { EngineContext } from '../../core/context.ts';
@@ -91,8 +91,7 @@ async function flatten(ctx: EngineContext, run: RecognitionRun, loc: GridGeometr
   const flat = flattened(picture, bent);
   const found = await locateNear(ctx, { sessions, picture: flat }, loc);
   if (!isLattice(found)) return loc;
-  const clearness = (image: PixelImage) => readingClearness(sessions.cell, image, loc);
-  const gain = (await clearness(flat)) - (await clearness(picture));
+  const gain = await clearerBy(sessions.cell, flat, picture, loc);
   if (gain < -NOISE) return loc;
   run.picture = flat;
   const further = await lookBeyond(ctx, run, found);
