@@ -75,7 +75,7 @@ export const SQUARE = 1.08;
 /** By how much a picture's far end may have stretched a pitch. */
 const STRETCHES = [1, 0.998, 1.002, 0.996, 1.004];
 
-/** The axes of a photograph; where its cells would be too long for one, the less clear axis has the other one's pitch. */
+/** The axes of a photographed screen; where its cells would be too long for one, the less clear axis has the other one's pitch. */
 export function madeSquare(
   scans: PerAxis<AxisScan>,
   axes: PerAxis<AxisLattice>,

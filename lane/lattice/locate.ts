@@ -11,6 +11,7 @@ import {
   SIDES,
 } from '../geometry/axis.ts';
 import { cutOut, isSquare, type LineScores, type Located } from '../geometry/lattice.ts';
+import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
 import { findInParts } from './clearest-part.ts';
 import { extendOverLines } from './edges/line-extend.ts';
@@ -95,7 +96,8 @@ async function findAxes(view: View, isForced: boolean): Promise<Pick<Search, 'ax
   trace(ctx, 'PARTS', () => JSON.stringify({ both, closer }));
   const isCloser = closer && (closer.lead >= UNSURE_PITCH || !both || isSquarer(closer.axes, both));
   const axes = isCloser ? closer.axes : both;
-  return axes && { axes: madeSquare(scans, axes, ctx.run.pitchLeads) };
+  // A sheet that was photographed from a seat looks shorter than it is; before a screen one sits straight.
+  return axes && { axes: showsStripes(image) ? madeSquare(scans, axes, ctx.run.pitchLeads) : axes };
 }
 
 /** Of two unsure pairs of axes, the one that makes cells square is hardly so by chance. */
