@@ -18,11 +18,17 @@ function drawn(...parts: Part[]) {
 
 const WHOLE: Part = [0, W, 0, H, TABLE];
 const SHEET: Part = [200, 640, 100, 520, PAPER];
+const CHEQUERS = Array.from({ length: 96 }, (_, i): Part => {
+  const row = Math.floor(i / 8);
+  const x = 100 * (i % 8) + 50 * (row % 2);
+  return [x, x + 50, 50 * row, 50 * row + 50, PAPER];
+});
 const FIGURE: Part = [260, 600, 200, 400, DARK];
 
 test.each<[string, Part[], number[]]>([
   ['a sheet on a table', [WHOLE, SHEET, FIGURE], [200, 640, 100, 520]],
   ['fingers on a side', [WHOLE, SHEET, FIGURE, [150, 260, 200, 330, [190, 140, 120]]], [200, 640, 100, 520]],
+  ['a chequered cloth as bright as paper', [WHOLE, ...CHEQUERS, SHEET, FIGURE], [200, 640, 100, 520]],
   ['a smaller sheet beside it', [WHOLE, [20, 120, 200, 330, PAPER], SHEET, FIGURE], [200, 640, 100, 520]],
   ['a sheet that goes on beyond the picture', [WHOLE, [0, 640, 0, H, PAPER], FIGURE], [0, 640, 0, H]],
   [
