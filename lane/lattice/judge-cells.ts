@@ -11,6 +11,7 @@ import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
 import { findMaskBox, type MaskBox, NOWHERE } from './mask-box.ts';
 import { judgeMirrored } from './mirrored-looks.ts';
+import { judgeOnPaper } from './on-paper.ts';
 
 export interface JudgedCells extends Omit<MaskBox, 'box' | 'scores'> {
   /** How surely each column and row is the chart's; null where there are too many to tell. */
@@ -44,7 +45,7 @@ export async function judgeCells(
   const lattice = fitCanvas(soft, whole);
   const isPhoto = !isFlat(looked);
   const features = lattice && (isPhoto ? buildPhotoFeatures : buildFeatures)(soft, lattice);
-  const modelled = features && findMaskBox(await judgeMask(sessions, lattice, features, isPhoto));
+  const modelled = features && findMaskBox(await judgeMask(looked, lattice, features, isPhoto));
   if (features && !modelled) return null;
   const found = modelled && (isPhoto ? growToWholeLines(image, lattice, modelled) : modelled);
   if (found && !isCutOff(whole, lattice, found.box)) {
@@ -70,12 +71,13 @@ export async function judgeCells(
 
 /** How surely each cell is the chart's. Moiré and shadows mislead a single look at a photograph more often than several. */
 async function judgeMask(
-  { bound, gridcrop }: Looked['sessions'],
+  { sessions: { bound, gridcrop }, soft }: Looked,
   lattice: Lattice,
   features: Float32Array,
   isPhoto: boolean,
 ): Promise<Float32Array> {
-  if (isPhoto && gridcrop) return judgeMirrored(gridcrop, lattice, features);
+  if (!isPhoto) return judgeOnPaper(bound, soft, lattice);
+  if (gridcrop) return judgeMirrored(gridcrop, lattice, features);
   const { mask } = await bound.run({ feat: { data: features, dims: [1, CHANNELS, GR, GC] } });
   return mask.data;
 }
