@@ -21,6 +21,12 @@ test('a picture whose lines run level and upright is left alone', () => {
   expect(isTilted(measureTilt(board), board)).toBe(false);
 });
 
+test('so is one whose print leans one way only, as no camera sees a sheet', () => {
+  const level = { slope: 0, spread: 0 };
+  const print = straighten(board, { upright: { slope: 0.015, spread: 0 }, level });
+  expect(isTilted(measureTilt(print), print)).toBe(false);
+});
+
 test.each([
   { upright: { slope: 0.02, spread: 0 }, level: { slope: -0.02, spread: 0 } },
   { upright: { slope: -0.07, spread: 4e-5 }, level: { slope: 0.06, spread: -3e-5 } },

@@ -25,6 +25,8 @@ const OTHERWISE = 0.03;
 const CANDIDATES = 40;
 /** So much sharper must a lean make the lines: resampling blurs them, and charts that were never photographed stand straight. */
 const CLEARER = 1.06;
+/** Where one direction stands quite straight, a camera leans the other one by less; print that makes it seem more is a flat chart's. */
+const MOST_ALONE = 0.004;
 const LEVEL: Lean = { slope: 0, spread: 0 };
 const STRAIGHT: Tilt = { upright: LEVEL, level: LEVEL };
 
@@ -44,8 +46,13 @@ export function measureTilt(image: PixelImage): Tilt {
     const { slope, spread } = (isBetter ? outline : null)?.[direction] ?? print[direction];
     return { slope, spread: spread / factor };
   };
-  return { upright: inPixels('upright'), level: inPixels('level') };
+  const tilt = { upright: inPixels('upright'), level: inPixels('level') };
+  return leansOneWay(tilt) ? STRAIGHT : tilt;
 }
+
+const leansOneWay = ({ upright, level }: Tilt): boolean =>
+  [upright, level].some(({ slope, spread }) => slope === 0 && spread === 0) &&
+  Math.max(Math.abs(upright.slope), Math.abs(level.slope)) > MOST_ALONE;
 
 const stripsOf = (picture: Grey): Strips => ({
   upright: edgeStrips(picture, 'upright'),
