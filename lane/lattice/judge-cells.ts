@@ -2,6 +2,7 @@ import { type EngineContext, trace } from '../core/context.ts';
 import type { ModelSessions } from '../core/sessions.ts';
 import type { Box, Lattice } from '../geometry/axis.ts';
 import type { TooLarge } from '../geometry/lattice.ts';
+import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
@@ -47,7 +48,9 @@ export async function judgeCells(
   const features = lattice && (isPhoto ? buildPhotoFeatures : buildFeatures)(soft, lattice);
   const modelled = features && findMaskBox(await judgeMask(looked, lattice, features, isPhoto));
   if (features && !modelled) return null;
-  const found = modelled && (isPhoto ? growToWholeLines(image, lattice, modelled) : modelled);
+  // On a sheet the last line may be a ruler's.
+  const onScreen = isPhoto && showsStripes(image);
+  const found = modelled && (onScreen ? growToWholeLines(image, lattice, modelled) : modelled);
   if (found && !isCutOff(whole, lattice, found.box)) {
     const { box: maskBox, ...sureness } = found;
     trace(ctx, 'BOUND', () => JSON.stringify(maskBox));

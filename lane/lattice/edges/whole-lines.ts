@@ -30,7 +30,7 @@ const FOREIGN = 0.15;
 const UNSURE = -3;
 
 /**
- * Lets a photographed chart's box out to the last line that runs along a whole side of it. Seen over such a length even a
+ * Lets the box of a chart on a photographed screen out to the last line that runs along a whole side of it. Seen over such a length even a
  * line that moiré hides from cell to cell stands out. Where the box ends at one, it surely reaches so far.
  */
 export function growToWholeLines(image: PixelImage, lattice: Lattice, found: MaskBox): MaskBox {
