@@ -4,7 +4,6 @@ import { type Axis, type AxisLattice, type PerAxis, strides } from '../geometry/
 import { cropped } from '../image/cut.ts';
 import type { PixelImage } from '../image/types.ts';
 import { fold } from '../math/numeric.ts';
-import { SQUARE } from './full-lattice.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { scanAxis } from './scan.ts';
 
@@ -12,6 +11,8 @@ import { scanAxis } from './scan.ts';
 const SHARES = [1 / 2, 1 / 3];
 /** Pitches that lead by so much in a part were right. */
 const CLEAR = 0.5;
+/** The cells of a photograph that was set upright are longer than wide by no more. */
+const SQUARE = 1.08;
 
 /** An axis as one part of a picture shows it. */
 interface Sight {
@@ -105,7 +106,7 @@ function wholeCells({ part, start, lattice: [fine, phase] }: Sight, axis: Axis, 
 }
 
 /** How much brightness changes across an axis at each of its places. */
-function strokesAlong({ rgb, w, h }: PixelImage, axis: Axis): Float64Array {
+export function strokesAlong({ rgb, w, h }: PixelImage, axis: Axis): Float64Array {
   const { size, step, acrossSize, acrossStep } = strides(axis, w, h);
   const strokes = new Float64Array(size);
   for (let place = 0; place < size; place++) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { testContext } from '../core/testing.ts';
 import type { AxisLattice, PerAxis } from '../geometry/axis.ts';
-import { followClearAxis, madeSquare, rescueStrip } from './full-lattice.ts';
+import { followClearAxis, rescueStrip } from './full-lattice.ts';
 import { scanAxis } from './scan.ts';
 import { paint, WHITE } from './testing.ts';
 
@@ -41,13 +41,4 @@ test.each<[string, AxisLattice | null, Partial<PerAxis<number>>, number]>([
   const image = sheet(40, 40);
   const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
   expect(followClearAxis(scans, { X: [40, 1], Y: found }, leads)?.Y[0]).toBe(expected);
-});
-
-test.each([
-  ['that would make cells too long has the pitch of the clearer one', 44, 40],
-  ['that is off by little keeps its own', 42, 42],
-])('an axis of a photograph %s', (_, found, expected) => {
-  const image = sheet(40, 40);
-  const scans = { X: scanAxis(image, 'X'), Y: scanAxis(image, 'Y') };
-  expect(madeSquare(scans, { X: [40, 1], Y: [found, 3] }, { X: 0.8, Y: 0.1 }).Y[0]).toBeCloseTo(expected, 0);
 });

@@ -70,28 +70,6 @@ export function followClearAxis(
   return { X: sure, Y: sure, [unclear]: [sure[0], phase] };
 }
 
-/** The cells of a photograph that was set upright are longer than wide by no more. */
-export const SQUARE = 1.08;
-/** By how much a picture's far end may have stretched a pitch. */
-const STRETCHES = [1, 0.998, 1.002, 0.996, 1.004];
-
-/** The axes of a photographed screen; where its cells would be too long for one, the less clear axis has the other one's pitch. */
-export function madeSquare(
-  scans: PerAxis<AxisScan>,
-  axes: PerAxis<AxisLattice>,
-  leads: Partial<PerAxis<number>>,
-): PerAxis<AxisLattice> {
-  const clear: Axis = (leads.X ?? 0) > (leads.Y ?? 0) ? 'X' : 'Y';
-  const unclear = other(clear);
-  const [pitch] = axes[clear];
-  const ratio = Math.max(pitch / axes[unclear][0], axes[unclear][0] / pitch);
-  if (ratio < SQUARE || ratio >= NEARLY_SQUARE) return axes;
-  const phaseOf = phaseFinder(scans[unclear], unclear);
-  const likely = STRETCHES.map((stretch) => ({ pitch: stretch * pitch, ...phaseOf(stretch * pitch) }));
-  const best = likely.reduce((one, next) => (next.hits > one.hits ? next : one));
-  return { ...axes, [unclear]: [best.pitch, best.phase] };
-}
-
 /**
  * Cells are nearly square. When the axes differ much, one of them has locked onto a multiple or part of its pitch, unless a
  * flat picture shows the lines of a spreadsheet's wide cells.

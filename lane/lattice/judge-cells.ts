@@ -6,7 +6,7 @@ import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
 import { moveEdgesToBeads } from './edges/box-edges.ts';
 import { fitCanvas, isCutOff } from './edges/lined-box.ts';
-import { growToWholeLines } from './edges/whole-lines.ts';
+import { endAtWholeLines } from './edges/whole-lines.ts';
 import { buildFeatures, buildPhotoFeatures, CHANNELS, GC, GR } from './features.ts';
 import { adaptiveStep, createFillTest, logEdgeCells } from './fill.ts';
 import { cropByModel, findLargeBox } from './gridcrop.ts';
@@ -50,7 +50,7 @@ export async function judgeCells(
   if (features && !modelled) return null;
   // On a sheet the last line may be a ruler's.
   const onScreen = isPhoto && showsStripes(image);
-  const found = modelled && (onScreen ? growToWholeLines(image, lattice, modelled) : modelled);
+  const found = modelled && (onScreen ? endAtWholeLines(image, lattice, modelled) : modelled);
   if (found && !isCutOff(whole, lattice, found.box)) {
     const { box: maskBox, ...sureness } = found;
     trace(ctx, 'BOUND', () => JSON.stringify(maskBox));

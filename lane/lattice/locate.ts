@@ -14,11 +14,12 @@ import { cutOut, isSquare, type LineScores, type Located } from '../geometry/lat
 import { showsStripes } from '../image/screen-stripes.ts';
 import type { PixelImage } from '../image/types.ts';
 import { findInParts } from './clearest-part.ts';
+import { findCommonPitch } from './common-pitch.ts';
 import { extendOverLines } from './edges/line-extend.ts';
 import { blankAround, findLargerPart } from './edges/parted.ts';
 import { settleEdges } from './edges/settle-edges.ts';
 import { checkLattice, type KnownLines, type LocateOptions } from './final-checks.ts';
-import { axesOf, coverPicture, followClearAxis, madeSquare, rescueStrip } from './full-lattice.ts';
+import { axesOf, coverPicture, followClearAxis, rescueStrip } from './full-lattice.ts';
 import { exportCells } from './gridcrop.ts';
 import { gridnetAxis } from './gridnet.ts';
 import { isFlat, type JudgedCells, judgeCells } from './judge-cells.ts';
@@ -92,12 +93,15 @@ async function findAxes(view: View, isForced: boolean): Promise<Pick<Search, 'ax
   // Codes or rings may pass for lines along one axis only.
   const isLikely = both && isSquare({ pitchX: both.X[0], pitchY: both.Y[0] });
   const isUnsure = !isForced && (!isLikely || leastLead(ctx.run) < UNSURE_PITCH);
+  // A sheet that was photographed from a seat looks shorter than it is; before a screen one sits straight.
+  const common = isUnsure && showsStripes(image) ? findCommonPitch(image) : null;
+  trace(ctx, 'COMMON', () => JSON.stringify(common));
+  if (common) return { axes: common };
   const closer = isUnsure ? await findInParts(ctx, sessions, soft) : null;
   trace(ctx, 'PARTS', () => JSON.stringify({ both, closer }));
   const isCloser = closer && (closer.lead >= UNSURE_PITCH || !both || isSquarer(closer.axes, both));
   const axes = isCloser ? closer.axes : both;
-  // A sheet that was photographed from a seat looks shorter than it is; before a screen one sits straight.
-  return axes && { axes: showsStripes(image) ? madeSquare(scans, axes, ctx.run.pitchLeads) : axes };
+  return axes && { axes };
 }
 
 /** Of two unsure pairs of axes, the one that makes cells square is hardly so by chance. */

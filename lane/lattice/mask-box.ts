@@ -20,7 +20,7 @@ const MARGIN_MIN = 15;
 /** The model is sure of rows and columns that it scores so far below 0. */
 const SURELY_OUTSIDE = 2;
 /** Rows and columns whose cells it scores so high on average always were the chart's. */
-const SURELY_INSIDE = 4;
+export const SURELY_INSIDE = 4;
 
 export interface MaskBox {
   box: Box;

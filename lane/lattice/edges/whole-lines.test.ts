@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Box } from '../../geometry/axis.ts';
 import { NOWHERE } from '../mask-box.ts';
 import { paint } from '../testing.ts';
-import { growToWholeLines } from './whole-lines.ts';
+import { endAtWholeLines } from './whole-lines.ts';
 
 const CELL = 24;
 const GRID: Box = { X: [3, 20], Y: [3, 16] };
@@ -19,20 +19,32 @@ const photograph = (isLined: boolean) =>
     return [light, light, light];
   });
 
-const found = (box: Box, outside: number) => {
-  const scores = (count: number, [first, last]: Box['X']) =>
-    Float32Array.from({ length: count }, (_, i) => (i >= first && i <= last ? 9 : outside));
+/** A box as the boundary model sees it, sure of the grid's own cells in it, and with that score for all others. */
+const found = (box: Box, other: number) => {
+  const scores = (axis: 'X' | 'Y') =>
+    Float32Array.from({ length: LATTICE[axis].count }, (_, i) =>
+      [box, GRID].every(({ [axis]: [first, last] }) => i >= first && i <= last) ? 9 : other,
+    );
   return {
     ...{ box, clearness: 1, surest: NOWHERE, furthest: box },
-    scores: { X: scores(24, box.X), Y: scores(20, box.Y) },
+    scores: { X: scores('X'), Y: scores('Y') },
   };
 };
 
-test.each<[string, boolean, number, Box]>([
-  ['gets to its frame where the model hardly knows of its outer cells', false, -1, GRID],
-  ['stays without its outer cells where they surely are none', false, -5, { X: [4, 20], Y: [5, 15] }],
-  ['gets all cells that have lines, however sure the model is', true, -5, GRID],
-])('a chart whose lines moiré hides %s', (_, isLined, outside, expected) => {
-  const grown = growToWholeLines(photograph(isLined), LATTICE, found({ X: [4, 20], Y: [5, 15] }, outside));
-  expect(grown.box).toEqual(expected);
+const SMALL: Box = { X: [4, 20], Y: [5, 15] };
+const LARGE: Box = { X: [3, 22], Y: [1, 16] };
+
+test.each<[string, boolean, number, Box, Box]>([
+  ['gets to its frame where the model hardly knows of its outer cells', false, -1, SMALL, GRID],
+  ['stays without its outer cells where they surely are none', false, -5, SMALL, SMALL],
+  ['gets all cells that have lines, however sure the model is', true, -5, SMALL, GRID],
+  ['loses the paper beyond them', true, 1, LARGE, GRID],
+])('a chart whose lines moiré hides %s', (_, isLined, other, box, expected) => {
+  expect(endAtWholeLines(photograph(isLined), LATTICE, found(box, other)).box).toEqual(expected);
+});
+
+test('a box in which neither the model nor lines show a chart stays', () => {
+  const unsure = { ...found(LARGE, 1), scores: { X: new Float32Array(24), Y: new Float32Array(20) } };
+  const bare = paint(24 * CELL, 20 * CELL, () => [200, 200, 200]);
+  expect(endAtWholeLines(bare, LATTICE, unsure).box).toEqual(LARGE);
 });
