@@ -1,3 +1,4 @@
+import { normCode } from '../../colour/codes.ts';
 import { MARD } from '../../colour/mard.ts';
 import { isNearWhite } from '../../colour/shade.ts';
 import { overlaps, type PixelBox } from '../../image/pixel-box.ts';
@@ -46,7 +47,7 @@ export function composeEntries(
     }
   }
   settleCodes(drafts, counts);
-  const entries = inLine(drafts, counts);
+  const entries = withoutCells(inLine(drafts, counts));
   assignQuantities(entries, quantities, counts);
   for (const entry of entries) settleQuantity(entry, counts.get(entry.code));
   return oncePerCode(entries, counts).map(({ block, ...entry }) => entry);
@@ -79,6 +80,15 @@ function inLine(drafts: readonly Draft[], counts: ReadonlyMap<string, number>): 
     );
     return counts.has(code) && (withBlock.length === 0 || (isAlike && hasNeighbour));
   });
+}
+
+/**
+ * Where a code's quantity stands beside it, the same code by itself is no entry: it is printed in a cell of the chart that
+ * lies beyond the found grid.
+ */
+function withoutCells(drafts: readonly Draft[]): Draft[] {
+  const complete = new Set(drafts.filter(({ quantity }) => quantity !== null).map(({ code }) => code));
+  return drafts.filter(({ code, line }) => !complete.has(code) || normCode(line.text) !== code);
 }
 
 /** Of several entries under one code the one stays that the grid bears out, or the surest. */
