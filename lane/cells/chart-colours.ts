@@ -1,6 +1,7 @@
 import type { Rgb } from '../colour/lab.ts';
 import {
   type Cast,
+  COLOURED_CASTS,
   distanceFrom,
   fitCast,
   type Match,
@@ -10,7 +11,7 @@ import {
   strainOf,
   UNCHANGED_CAST,
 } from './colour-cast.ts';
-import type { PossibleBead } from './key-beads.ts';
+import { ANY_BEAD, type PossibleBead } from './key-beads.ts';
 import { bestClass } from './model.ts';
 
 /** The model is often surer of what it misreads than colours are of it. */
@@ -38,6 +39,9 @@ const MOST_COUNTED = 10;
 /** Where a key's quantities account for most cells, and for so many more when colours tell them, print was misread. */
 const MOST = 0.5;
 const MORE = 0.1;
+
+/** So much better, as a logarithm for each cell, a chart's cells fit beads that its key doesn't name if that was read in part. */
+const MISSED = 2;
 
 /** Cells that look alike. */
 export interface Party {
@@ -80,14 +84,27 @@ export interface Expected {
 
 /** Learns which beads the parties hold and how those look, by the expected cast that is the most probable one. */
 export function learnChart(parties: readonly Party[], expected: Expected): Chart {
-  const { beads, casts, spread = FIRST_SPREAD, isKeySeen } = expected;
-  const charts = casts.map((cast) => learnColours(parties, beads, { cast, spread, print: 1 }));
-  const fits = charts.map((chart, i) => (charts.length > 1 ? fitOf(chart, parties, casts[i]) : 0));
-  const likeliest = charts[fits.indexOf(Math.max(...fits))];
-  const byKey = isKeySeen ? learnByKey(parties, expected, likeliest) : null;
-  const { beads: learnt, ...chart } = byKey ?? likeliest;
+  const likeliest = expected.isKeySeen ? learnWithKey(parties, expected) : tryCasts(parties, expected).chart;
+  const { beads, ...chart } = likeliest;
   // What was expected of a bead has gone into its share.
-  return { ...chart, beads: learnt.map((bead) => ({ ...bead, chance: 0 })) };
+  return { ...chart, beads: beads.map((bead) => ({ ...bead, chance: 0 })) };
+}
+
+function tryCasts(parties: readonly Party[], { beads, casts, spread = FIRST_SPREAD }: Expected) {
+  const charts = casts.map((cast) => learnColours(parties, beads, { cast, spread, print: 1 }));
+  if (charts.length === 1) return { chart: charts[0], fit: 0 };
+  const fits = charts.map((chart, i) => fitOf(chart, parties, casts[i]));
+  const fit = Math.max(...fits);
+  return { chart: charts[fits.indexOf(fit)], fit };
+}
+
+/** What the cells tell of their beads when they know the key, or without it where too much of it was missed. */
+function learnWithKey(parties: readonly Party[], expected: Expected): Chart {
+  const { chart, fit } = tryCasts(parties, expected);
+  const byKey = learnByKey(parties, expected, chart);
+  if (byKey) return byKey;
+  const unaided = tryCasts(parties, { beads: ANY_BEAD, casts: COLOURED_CASTS });
+  return unaided.fit - fit > MISSED * sizeOf(parties) ? unaided.chart : chart;
 }
 
 /** The chart that a key's colours tell nearly by themselves, if that comes much nearer to the printed quantities. */
