@@ -43,6 +43,7 @@ import {
   colourReferee,
   gridColour,
   inkRescue,
+  keyTotal,
   purity,
   secondTrim,
   smallCells,
@@ -117,6 +118,7 @@ export const CORRECTIONS: Stages = {
   'text-review': reviewKey,
   'text-reread': rereadAsText,
   'title-total': titleTotal,
+  'key-total': keyTotal,
 };
 
 /**

@@ -1,4 +1,5 @@
 import { cropCode } from '../../cells/crop.ts';
+import { codeKey } from '../../colour/codes.ts';
 import type { EngineContext } from '../../core/context.ts';
 import { update } from '../../core/update.ts';
 import { judgeByShape } from '../../corrections/last-looks/bead-shape.ts';
@@ -12,6 +13,7 @@ import { readSmallCells } from '../../corrections/last-looks/second-opinion.ts';
 import { emptyStrokes } from '../../corrections/last-looks/strokes.ts';
 import { mendWatermarked } from '../../corrections/last-looks/watermark-pocket.ts';
 import type { LegendState } from '../../legend/legend.ts';
+import { sum } from '../../math/numeric.ts';
 import type { RecognitionRun, RunGrid } from '../state.ts';
 import { showsPalette } from './correct-by-colour.ts';
 import { welcome } from './welcome.ts';
@@ -87,8 +89,23 @@ const MISREAD = 1.2;
 export function titleTotal({ run: { titleBeads } }: EngineContext, { grid }: RecognitionRun): void {
   if (!titleBeads) return;
   const cells = grid.rows * grid.loc.cols;
-  const beads = grid.codes.slice(0, cells).filter(Boolean).length;
+  const beads = countBeads(grid);
   const isTooLarge = beads > titleBeads && beads < MISREAD * titleBeads;
   const isTooSmall = cells < titleBeads && MISREAD * cells > titleBeads;
   if (isTooLarge || isTooSmall) grid.isSizeDoubted = true;
+}
+
+const countBeads = ({ codes, rows, loc }: RunGrid): number =>
+  codes.slice(0, rows * loc.cols).filter(Boolean).length;
+
+/** Beads can be missed, or a quantity misread. But where more of them are missing, the chart goes on beyond its grid. */
+const FOUND = 0.97;
+
+/** Compares the grid with the sum of a key that was read whole. */
+export function keyTotal(_: EngineContext, { grid, legend }: RecognitionRun): void {
+  const quantities = Object.entries(legend.declared ?? {});
+  const isWhole = quantities.every(([code]) => legend.printed.has(codeKey(code)));
+  if (isWhole && countBeads(grid) < FOUND * sum(quantities.map(([, quantity]) => quantity))) {
+    grid.isSizeDoubted = true;
+  }
 }
