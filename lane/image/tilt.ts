@@ -47,7 +47,8 @@ export function measureTilt(image: PixelImage): Tilt {
     return { slope, spread: spread / factor };
   };
   const tilt = { upright: inPixels('upright'), level: inPixels('level') };
-  return leansOneWay(tilt) ? STRAIGHT : tilt;
+  // Moiré may hide which way a photographed screen leans besides.
+  return leansOneWay(tilt) && !showsStripes(image) ? STRAIGHT : tilt;
 }
 
 const leansOneWay = ({ upright, level }: Tilt): boolean =>
