@@ -68,7 +68,6 @@ export default defineConfig({
         test: {
           name: 'browser',
           include: ['{app,host}/**/*.browser.test.ts'],
-          fileParallelism: false, // whole apps that load side by side hold each other up
           browser: {
             enabled: true,
             headless: true,
