@@ -39,7 +39,6 @@ const MOST_COUNTED = 10;
 /** Where a key's quantities account for most cells, and for so many more when colours tell them, print was misread. */
 const MOST = 0.5;
 const MORE = 0.1;
-
 /** So much better, as a logarithm for each cell, a chart's cells fit beads that its key doesn't name if that was read in part. */
 const MISSED = 2;
 

@@ -7,20 +7,11 @@ import type { PixelImage } from './types.ts';
  */
 export function lightAlong({ rgb, w, h }: PixelImage, axis: Axis, [from, to]: Readonly<Span>): Float32Array {
   const { size, acrossSize } = strides(axis, w, h);
-  const [first, last] = [from, to].map((place) => Math.max(0, Math.min(acrossSize, Math.round(place))));
+  const across = [from, to].map((place) => Math.max(0, Math.min(acrossSize, Math.round(place))));
   const light = new Float32Array(size);
-  const [rows, columns] =
-    axis === 'X'
-      ? [
-          [first, last],
-          [0, w],
-        ]
-      : [
-          [0, h],
-          [first, last],
-        ];
+  const [rows, columns] = axis === 'X' ? [across, [0, w]] : [[0, h], across];
   for (let y = rows[0]; y < rows[1]; y++) {
     for (let x = columns[0]; x < columns[1]; x++) light[axis === 'X' ? x : y] += rgb[(y * w + x) * 3 + 1];
   }
-  return light.map((sum) => sum / (last - first));
+  return light.map((sum) => sum / (across[1] - across[0]));
 }

@@ -43,8 +43,9 @@ interface SeenLine {
 type LineBeyond = (cell: number) => SeenLine;
 
 /**
- * Moves the edges of the box of a photographed screen's chart to the last line that runs along a whole side of it. Seen over such a length
- * even a line that moiré hides from cell to cell stands out. Where the box ends at one, it surely reaches so far.
+ * Moves the edges of the box of a photographed screen's chart to the last line that runs along a whole side of it. Seen
+ * over such a length even a line that moiré hides from cell to cell stands out. Where the box ends at one, it surely
+ * reaches so far.
  */
 export function endAtWholeLines(image: PixelImage, lattice: Lattice, found: MaskBox): MaskBox {
   const box = copyBox(found.box);
